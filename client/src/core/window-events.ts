@@ -1,0 +1,63 @@
+import type { Message } from "@contract/message.ts"
+
+export interface NetChange {
+  type?: string
+  vpn?: boolean
+  /** Call signalling found the link dead. */
+  dead?: boolean
+}
+
+/** The named window events by which screens reach each other, with their details. */
+export interface WindowEvents {
+  "app:back": undefined
+  "app:state": { isActive: boolean }
+  "vm:base-changed": string
+  "vm:net-changed": NetChange
+  "vm:net-kick": NetChange
+  "vm:socket-connect": undefined
+  "vm:outbox-sent": { chat_id: number; client_id: string; message: Message }
+  "vm:outbox-refused": { chat_id: number; client_id: string; error: string }
+  "vm:open-chat": number
+  "vm:open-case": number
+  "vm:open-wallet": { p2p?: string; deal?: number | null } | undefined
+  "vm:open-join": string
+  "vm:open-deal": { seller: string; amount: string; title: string }
+  "vm:open-shop": string
+  "vm:open-handle": string
+  "vm:open-qr": { code: string; pub: string }
+  "vm:open-product": string | { key: string; deal: number }
+  "vm:open-call": string
+  "vm:open-legal": string | undefined
+  "vm:sticker-pack": { slug?: string; sticker?: string; pack?: unknown }
+  "vm:sticker-packs": undefined
+  "vm:need-vlm": { need?: number; amount?: number; reason?: string }
+  "vm:focus-composer": undefined
+  "vm:notify-text": boolean
+  "vm:quiet-hours": { from?: string | null; to?: string | null }
+  "vm:notify-launch": undefined
+  "vm:incoming-call": number
+  "vm:call-ended": undefined
+  "vm:accept-call": string
+  "vm:decline-call": string
+  "vm:callkit-hangup": string
+  "vm:call-end-push": Record<string, unknown>
+  "vm:call-user": { user: unknown; type: string }
+}
+
+type Detail<K extends keyof WindowEvents> = undefined extends WindowEvents[K]
+  ? [detail?: WindowEvents[K]]
+  : [detail: WindowEvents[K]]
+
+/** False when a listener cancelled the event. */
+export function raise<K extends keyof WindowEvents>(name: K, ...[detail]: Detail<K>): boolean {
+  return window.dispatchEvent(new CustomEvent(name, { detail, cancelable: true }))
+}
+
+export function listen<K extends keyof WindowEvents>(
+  name: K,
+  handler: (detail: WindowEvents[K], event: CustomEvent) => void,
+): () => void {
+  const onEvent = (event: Event) => handler((event as CustomEvent).detail, event as CustomEvent)
+  window.addEventListener(name, onEvent)
+  return () => window.removeEventListener(name, onEvent)
+}

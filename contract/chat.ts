@@ -1,0 +1,140 @@
+import type { Sealed, ServerTime } from "./common.ts"
+import type { Message } from "./message.ts"
+import type { User } from "./user.ts"
+
+export type ChatType = "direct" | "group" | "channel" | "bot"
+export type ChatRole = "owner" | "admin" | "member"
+
+export interface ChatMember extends User {
+  role?: ChatRole
+}
+
+/** One version of a chat's key, sealed by one user for another. */
+export interface ReceivedKey {
+  /** Missing means 1. */
+  key_version?: number
+  from_user_id: number
+  sealed_key: Sealed
+}
+
+/** What a new member or a new key version is sent with. */
+export interface SealedKeyEntry {
+  user_id: number
+  sealed_key: Sealed
+  key_version?: number
+}
+
+export interface ChatTopic {
+  id: number
+  name: string
+  emoji?: string
+  closed?: boolean
+  last_message_id?: number
+  unread?: number
+}
+
+/** A chat as one member gets it: `unread`, the rights, `key` and the marks are the reader's own. */
+export interface Chat {
+  id: number
+  type: ChatType
+  /** The saved-messages chat. */
+  saved?: boolean
+  /** A chat of the service itself, named by its kind. */
+  service?: string | null
+  owner_service?: boolean
+  name: string
+  avatar?: string | null
+  about?: string
+  username?: string | null
+  official?: boolean
+  /** The other side of a direct or bot chat. */
+  peer?: User | null
+  members?: ChatMember[]
+  members_count?: number
+  key?: ReceivedKey | null
+  unread?: number
+  /** Unread mentions of the reader. */
+  mentions?: number
+  last_message?: Message | null
+  /** Highest id that reached the other side. */
+  delivered_id?: number
+  pinned?: Message[]
+  pinned_at?: ServerTime | null
+  archived?: boolean
+  muted?: boolean
+  /** Muted for good: the year 9999. */
+  muted_until?: ServerTime | null
+  notify_mode?: "all" | "mentions"
+  /** Seconds until new messages delete themselves; 0 or none: never. */
+  ttl_sec?: number | null
+  created_at?: ServerTime
+
+  my_role?: ChatRole
+  /** Only an explicit false takes a right away. */
+  my_rights?: Record<string, boolean>
+  /** What plain members may do; only an explicit false forbids. */
+  perms?: Record<string, boolean>
+  /** Seconds between two messages of a plain member; 0 or none: off. */
+  slow_sec?: number
+  can_post?: boolean
+  blocked?: boolean
+  blocked_by?: boolean
+  banned?: boolean | { reason?: string }
+  bot_stopped?: boolean
+  topics?: boolean | ChatTopic[]
+  invite_code?: string | null
+  auto_join?: boolean
+  /** Waiting join requests. */
+  requests?: number
+  /** A member left: a client of the group makes a new key. */
+  rekey?: boolean
+  reportable?: boolean
+
+  is_public?: boolean
+  category?: string
+  ads_enabled?: boolean
+  signatures?: boolean
+  comments?: boolean
+  adult?: boolean
+  adult_status?: "approved" | "rejected" | "pending"
+  adult_note?: string
+  /** Price of 30 days, in whole units of the currency. */
+  sub_price?: number
+  sub_until?: ServerTime | null
+  closed?: boolean
+  /** Price of a minute, in whole units of the currency. */
+  private_price?: number
+  can_buy?: boolean
+
+  /** Highest id read on this device. The client's own field: never sent, never cached. */
+  _readUpTo?: number
+}
+
+export interface ChatsReply {
+  chats: Chat[]
+}
+
+export interface ChatReply {
+  chat: Chat
+}
+
+/** POST "/api/chats/direct", "/api/chats/saved": `created` is false when the chat existed and keeps its keys. */
+export interface ChatCreatedReply extends ChatReply {
+  created?: boolean
+}
+
+/** GET "/api/chats/<id>/keys" */
+export interface ChatKeysReply {
+  keys: ReceivedKey[]
+}
+
+export interface JoinRequest {
+  user: User
+  at?: ServerTime
+}
+
+/** GET "/api/groups/<id>/requests" */
+export interface JoinRequestsReply {
+  requests: JoinRequest[]
+  key_versions?: number[]
+}

@@ -1,0 +1,167 @@
+import type { Sealed, ServerTime } from "./common.ts"
+import type { User } from "./user.ts"
+
+export type MessageType = "e2e" | "text" | "system"
+
+/** The rights a channel post is sold under. */
+export type PostAccess =
+  /** Price of the post in millionths of the currency. */
+  { price: number; subs?: never } | { subs: true; price?: never }
+
+export interface BotButton {
+  text: string
+  url?: string
+  callback_data?: string
+  web_app?: { url: string }
+  copy_text?: { text: string }
+  pay?: boolean
+}
+
+export interface ReplyKeyboard {
+  rows: { text: string; request_contact?: boolean; request_location?: boolean }[][]
+  one_time?: boolean
+  placeholder?: string
+}
+
+export interface Invoice {
+  title: string
+  description?: string
+  /** Sum in hundredths of the currency. */
+  total: number
+  currency: string
+  paid?: boolean
+}
+
+export interface GiftRecord {
+  from: User | null
+  to: User
+  emoji: string
+  title: string
+  edition_no?: number
+  supply?: number
+  /** Attached sum in whole units of the currency. */
+  attached_vlm?: number
+  message?: string
+}
+
+export interface EscrowRecord {
+  id: number
+  status: string
+  /** Whole units of the currency. */
+  amount: number
+  title: string
+}
+
+export interface ExternalFile {
+  url: string
+  kind?: string
+  name?: string
+  mime?: string
+  /** Bytes. */
+  size?: number
+}
+
+export interface MessageMeta {
+  /** The send id given by the sending device; with the sender it is unique. */
+  client_id?: string
+  album?: string
+  album_i?: number
+  /** Media that can be opened one time. */
+  once?: "image" | "video"
+  /** The server holds the file only until every recipient has confirmed the download. */
+  ephemeral?: boolean
+  mention_all?: boolean
+  mentions?: number[]
+  silent?: boolean
+  forward?: { from: string }
+  author?: string
+  access?: PostAccess
+  paid?: boolean
+  parse_mode?: "html" | "markdown" | "markdownv2"
+  buttons?: BotButton[][]
+  reply_keyboard?: ReplyKeyboard
+  remove_keyboard?: boolean
+  invoice?: Invoice
+  link_button?: { label: string; url: string }
+  call?: { type: string; status: string; duration?: number }
+  call_request?: { id: number; type: string; status: string }
+  live?: { until?: ServerTime; stopped?: boolean; minutes?: number }
+  gift?: GiftRecord
+  escrow?: EscrowRecord
+  external?: ExternalFile
+  poll?: { options?: string[]; multi?: boolean; anon?: boolean; quiz?: boolean }
+  purged?: boolean
+}
+
+export interface Reaction {
+  emoji: string
+  count: number
+  /** The reader's own. */
+  me: boolean
+}
+
+export interface PollState {
+  /** Number of options. */
+  n: number
+  multi: boolean
+  anon: boolean
+  quiz: boolean
+  counts: number[]
+  total: number
+  /** Indexes that the reader chose. */
+  mine: number[]
+  closed: boolean
+  correct?: number | null
+}
+
+export interface ReadMark {
+  user_id: number
+  read_at: ServerTime
+}
+
+export interface QuotedMessage {
+  id: number
+  sender_id?: number
+  sender_name: string
+  type: MessageType
+  content: string
+  meta: MessageMeta
+  has_file: boolean
+}
+
+export interface LockedPost {
+  kind: string
+  /** Whole units of the currency. */
+  price?: number
+  sub_price?: number
+}
+
+/** A message as one reader gets it from the server. */
+export interface Message {
+  /** Rises across all chats. */
+  id: number
+  chat_id: number
+  sender_id: number
+  sender: User
+  type: MessageType
+  /** "e2e": sealed JSON payload; "text", "system": plain text. */
+  content: Sealed | string
+  key_version?: number
+  meta: MessageMeta
+  created_at: ServerTime
+  edited_at?: ServerTime | null
+  expires_at?: ServerTime | null
+  reads: ReadMark[]
+  reactions: Reaction[]
+  played_by?: number[]
+  once_opened?: number[]
+  live_last?: { data: Sealed; at: ServerTime } | null
+  poll?: PollState | null
+  views?: number
+  comments?: number
+  /** Server path of the file; null after it was removed. */
+  file_url?: string | null
+  locked?: LockedPost
+  reply_to?: QuotedMessage | null
+  topic_id?: number | null
+}

@@ -1,0 +1,26 @@
+import react from "@vitejs/plugin-react"
+import { defineConfig } from "vite"
+import { publicFiles, startPage } from "./scripts/site.ts"
+
+export default defineConfig({
+  root: "client",
+  publicDir: false,
+  envDir: "..",
+  plugins: [react(), startPage(), publicFiles()],
+  resolve: { tsconfigPaths: true },
+  build: {
+    outDir: process.env.VM_OUT_DIR ?? "../dist",
+    emptyOutDir: true,
+    target: "es2022",
+    sourcemap: false,
+    reportCompressedSize: true,
+    rolldownOptions: {
+      // A module that is imported both ways lands in the first chunk, and nobody notices until the start is slow.
+      onLog(level, log, handler) {
+        if (log.code === "INEFFECTIVE_DYNAMIC_IMPORT") throw new Error(log.message)
+        handler(level, log)
+      },
+    },
+  },
+  css: { modules: { localsConvention: "camelCaseOnly" } },
+})

@@ -1,0 +1,53 @@
+import { createServer } from "node:net"
+import react from "@vitejs/plugin-react"
+import { playwright } from "@vitest/browser-playwright"
+import { defineConfig } from "vitest/config"
+import { findChromium } from "./scripts/chromium.ts"
+
+function freePort(): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const server = createServer()
+    server.once("error", reject)
+    server.listen(0, "127.0.0.1", () => {
+      const address = server.address()
+      server.close(() => resolve(typeof address === "object" && address ? address.port : 0))
+    })
+  })
+}
+
+// Each run has a service of its own with two mirrors, so several runs can share one checkout.
+export default defineConfig(async () => {
+  const ports = [await freePort(), await freePort()]
+  process.env.VM_TEST_PORTS = ports.join(",")
+  const env = { VITE_API_BASES: ports.map((port) => `http://localhost:${port}`).join(",") }
+  const resolve = { tsconfigPaths: true }
+  return {
+    resolve,
+    css: { modules: { localsConvention: "camelCaseOnly" as const } },
+    test: {
+      globalSetup: ["./tests/setup/service.ts"],
+      projects: [
+        {
+          extends: true as const,
+          test: { name: "node", env, environment: "node", include: ["{client,service,contract,public}/**/*.test.ts"] },
+        },
+        {
+          extends: true as const,
+          plugins: [react()],
+          test: {
+            name: "browser",
+            env,
+            include: ["client/**/*.browser.test.{ts,tsx}"],
+            browser: {
+              enabled: true,
+              headless: true,
+              screenshotFailures: false,
+              provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+              instances: [{ browser: "chromium" as const }],
+            },
+          },
+        },
+      ],
+    },
+  }
+})
