@@ -22,5 +22,13 @@ export default defineConfig({
       },
     },
   },
+  server: {
+    proxy: Object.fromEntries(
+      ["/api", "/uploads", "/socket.io", "/captcha.js"].map((path) => [
+        path,
+        { target: process.env.VM_SERVICE ?? "http://localhost:8081", ws: path === "/socket.io" },
+      ]),
+    ),
+  },
   css: { modules: { localsConvention: "camelCaseOnly" } },
 })

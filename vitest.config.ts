@@ -2,7 +2,7 @@ import { createServer } from "node:net"
 import react from "@vitejs/plugin-react"
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
-import { findChromium } from "./scripts/chromium.ts"
+import { findChromium } from "./scripts/chromium.mjs"
 
 function freePort(): Promise<number> {
   return new Promise((resolve, reject) => {

@@ -3,8 +3,11 @@ import { delimiter, join } from "node:path"
 
 const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"]
 
-/** The browser for the tests: the setting CHROMIUM_PATH, else one on PATH; undefined leaves it to Playwright's own. */
-export function findChromium(): string | undefined {
+/**
+ * The browser for the tests: the setting CHROMIUM_PATH, else one on PATH; undefined leaves it to Playwright's own.
+ * @returns {string | undefined}
+ */
+export function findChromium() {
   if (process.env.CHROMIUM_PATH) return process.env.CHROMIUM_PATH
   for (const folder of (process.env.PATH ?? "").split(delimiter)) {
     for (const name of NAMES) {

@@ -1,0 +1,23 @@
+import { defineConfig } from "playwright/test"
+import { findChromium } from "./scripts/chromium.mjs"
+
+export default defineConfig({
+  testDir: "tests",
+  testMatch: "*.spec.ts",
+  fullyParallel: true,
+  workers: 4,
+  timeout: 90_000,
+  reporter: [["list"]],
+  expect: { timeout: 10_000 },
+  use: {
+    browserName: "chromium",
+    viewport: { width: 390, height: 844 },
+    locale: "ru-RU",
+    timezoneId: "Europe/Moscow",
+    trace: "retain-on-failure",
+    launchOptions: {
+      executablePath: findChromium(),
+      args: ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"],
+    },
+  },
+})
