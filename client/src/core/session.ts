@@ -1,0 +1,125 @@
+import type { Me, SessionReply } from "@contract/auth.ts"
+import { randomBytes } from "@noble/hashes/utils.js"
+import { base64url } from "./crypto.ts"
+import { isDesktop, isNative } from "./platform.ts"
+import { readJson, readKey, writeKey } from "./storage.ts"
+
+/** Any field may be missing; one without an access token takes this tab's away. */
+export type SessionTokens = Partial<SessionReply>
+
+const listeners = new Set<(held: boolean) => void>()
+
+function readTabToken(): string | null {
+  try {
+    return globalThis.sessionStorage?.getItem("vm_access") || null
+  } catch {
+    return null
+  }
+}
+
+let accessToken = readTabToken()
+// Storage is shared by all tabs and may belong to the next account while this tab still shows the last one.
+let accountId: number | null = getCachedUser()?.id ?? null
+
+function tell() {
+  for (const listener of [...listeners]) listener(accessToken !== null)
+}
+
+export function saveSession(session: SessionTokens): void {
+  accessToken = session.access_token || null
+  if (session.user) accountId = session.user.id
+  if (session.refresh_token) localStorage.setItem("vm_refresh", session.refresh_token)
+  if (session.session_id) localStorage.setItem("vm_sid", session.session_id)
+  if (session.user) localStorage.setItem("vm_user", JSON.stringify(session.user))
+  if (accessToken) sessionStorage.setItem("vm_access", accessToken)
+  else sessionStorage.removeItem("vm_access")
+  tell()
+}
+
+export function clearSession(): void {
+  accessToken = null
+  accountId = null
+  sessionStorage.removeItem("vm_access")
+  for (const key of ["vm_refresh", "vm_user", "vm_sid", "vm_chats_cache"]) localStorage.removeItem(key)
+  for (const key of Object.keys(localStorage)) if (key.startsWith("vm_draft_")) localStorage.removeItem(key)
+  tell()
+}
+
+export const getAccessToken = () => accessToken
+export const getRefreshToken = () => readKey("vm_refresh")
+export const getSessionId = () => readKey("vm_sid")
+export const isSignedIn = () => getRefreshToken() !== null
+
+export function getCachedUser(): Me | null {
+  return readJson<Me>("vm_user")
+}
+
+/** The account this tab runs as; null while signed out. */
+export const getAccountId = () => accountId
+
+export function onAuthChange(listener: (held: boolean) => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+function readTrust(): Record<string, unknown> {
+  const trust = readJson<Record<string, unknown>>("vm_trust")
+  return trust && typeof trust === "object" && !Array.isArray(trust) ? trust : {}
+}
+
+export function getTrustTokens(): string[] {
+  return Object.values(readTrust())
+    .filter((token) => typeof token === "string")
+    .slice(0, 5)
+}
+
+export function setTrustToken(userId: number, token: string | null | undefined): void {
+  const { [userId]: _, ...others } = readTrust()
+  writeKey("vm_trust", JSON.stringify(token ? { ...others, [userId]: token } : others))
+}
+
+/** By it the server recognises this installation. Undefined when nothing can be stored. */
+export function getInstallId(): string | undefined {
+  const stored = readKey("vm_install")
+  if (stored && /^[A-Za-z0-9_-]{16,64}$/.test(stored)) return stored
+  const fresh = base64url.enc(randomBytes(18))
+  return writeKey("vm_install", fresh) ? fresh : undefined
+}
+
+function systemOf(agent: string): string {
+  if (/android/i.test(agent)) return ["Android", /android (\d+)/i.exec(agent)?.[1]].filter(Boolean).join(" ")
+  if (/iPhone|iPad/.test(agent)) {
+    return [agent.includes("iPad") ? "iPadOS" : "iOS", /OS (\d+)_/.exec(agent)?.[1]].filter(Boolean).join(" ")
+  }
+  if (/windows/i.test(agent)) return "Windows"
+  if (/mac/i.test(agent)) return "macOS"
+  return /linux/i.test(agent) ? "Linux" : "Web"
+}
+
+function modelOf(agent: string): string {
+  const model = /android/i.test(agent) ? (/;\s*([^;)]+?)(?: Build|\))/.exec(agent)?.[1]?.trim() ?? "") : ""
+  // Browsers that hide the model call every phone "K".
+  return model === "K" ? "" : model
+}
+
+const BROWSERS = {
+  "Firefox/": "Firefox",
+  "Edg/": "Edge",
+  "OPR/": "Opera",
+  "YaBrowser/": "Яндекс",
+  "Chrome/": "Chrome",
+  "Safari/": "Safari",
+}
+
+/** How the server's list of devices names this one. */
+export function deviceLabel(agent = globalThis.navigator?.userAgent ?? ""): string {
+  const browser = Object.entries(BROWSERS).find(([token]) => agent.includes(token))?.[1] ?? "браузер"
+  const parts = [systemOf(agent), modelOf(agent), isNative || isDesktop ? "приложение" : browser]
+  return parts.filter(Boolean).join(" · ").slice(0, 120)
+}
+
+export function saveSiteOrigin(site: string | null | undefined): void {
+  if (site && /^https:\/\/[a-z0-9.-]+(:\d+)?$/i.test(site)) writeKey("vm_site", site)
+}
+
+export const readSiteOrigin = () => readKey("vm_site") ?? ""
