@@ -1,0 +1,185 @@
+import type { ServerTime } from "@contract/common.ts"
+import type { ChatRecord, KeyRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
+import type { State } from "./state.ts"
+
+export interface HistoryPage {
+  limit: number
+  before?: number
+  /** Only messages with a file. */
+  files?: boolean
+}
+
+const NEVER = "9999"
+const sentKey = (senderId: number, clientId: string) => `${senderId}:${clientId}`
+
+/** Position of the first message with an id above the given one. */
+function firstAfter(line: MessageRecord[], id: number): number {
+  let low = 0
+  let high = line.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (line[middle]!.id <= id) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
+export type ChatStore = ReturnType<typeof openChatStore>
+
+/** Chats, members, keys and messages, with the indexes that keep a request from looking through all of them. */
+export function openChatStore(state: State) {
+  const chats = state.table<ChatRecord>("chats")
+  const members = state.table<MemberRecord>("chat_members")
+  const keys = state.table<KeyRecord>("chat_keys")
+  const messages = state.table<MessageRecord>("messages")
+  const membersOf = members.index((member) => member.chat_id)
+  const membershipsOf = members.index((member) => member.user_id)
+  const keysOf = keys.index((key) => key.chat_id)
+  const lines = new Map<number, MessageRecord[]>()
+  const sent = new Map<string, MessageRecord>()
+  const expiring = new Set<MessageRecord>()
+  let nextExpiry: ServerTime = NEVER
+
+  const member = (chatId: number, userId: number) => members.get(`${chatId}:${userId}`)
+
+  /** All messages of a chat, oldest first; not to be changed by the caller. */
+  const lineOf = (chatId: number): MessageRecord[] => {
+    const line = lines.get(chatId) ?? []
+    lines.set(chatId, line)
+    return line
+  }
+  const noteExpiry = (message: MessageRecord) => {
+    if (message.expires_at! < nextExpiry) nextExpiry = message.expires_at!
+  }
+  const enter = (message: MessageRecord) => {
+    const clientId = message.meta.client_id
+    if (clientId) sent.set(sentKey(message.sender_id, clientId), message)
+    if (message.gone) return
+    lineOf(message.chat_id).push(message)
+    if (!message.expires_at) return
+    expiring.add(message)
+    noteExpiry(message)
+  }
+  for (const message of messages.values()) enter(message)
+
+  const sees = (viewer: MemberRecord, message: MessageRecord) =>
+    message.id > viewer.cleared_to && !message.hidden_for?.includes(viewer.user_id)
+
+  /** Oldest first; the newest page without `before`. */
+  const history = (viewer: MemberRecord, { limit, before, files }: HistoryPage): MessageRecord[] => {
+    const line = lineOf(viewer.chat_id)
+    const page: MessageRecord[] = []
+    let position = before === undefined ? line.length : firstAfter(line, before - 1)
+    while (page.length < limit && --position >= 0) {
+      const message = line[position]!
+      if (message.id <= viewer.cleared_to) break
+      if (files && !message.file) continue
+      if (sees(viewer, message)) page.push(message)
+    }
+    return page.reverse()
+  }
+  const lastFor = (viewer: MemberRecord): MessageRecord | undefined => history(viewer, { limit: 1 })[0]
+
+  const removeMessage = (message: MessageRecord) => {
+    const line = lineOf(message.chat_id)
+    const position = firstAfter(line, message.id) - 1
+    if (line[position] === message) line.splice(position, 1)
+    expiring.delete(message)
+    const clientId = message.meta.client_id
+    if (!clientId) return messages.remove(message.id)
+    const { id, chat_id, sender_id, type, created_at } = message
+    const head = { id, chat_id, sender_id, type, created_at, content: "", meta: { client_id: clientId } }
+    const stub: MessageRecord = { ...head, reads: [], reactions: {}, gone: true }
+    messages.put(stub)
+    sent.set(sentKey(sender_id, clientId), stub)
+  }
+
+  const removeMember = (leaver: MemberRecord) => {
+    members.remove(leaver.id)
+    for (const key of keysOf(leaver.chat_id)) {
+      if (!(leaver.user_id in key.sealed)) continue
+      delete key.sealed[leaver.user_id]
+      keys.put(key)
+    }
+  }
+
+  return {
+    chats,
+    members,
+    keys,
+    member,
+    /** In the order of joining. */
+    membersOf,
+    membershipsOf,
+    /** The one chat of two people or of a person with a bot; of one person with themself, the saved messages. */
+    between(userId: number, peerId: number): ChatRecord | undefined {
+      for (const { chat_id } of membershipsOf(userId)) {
+        const chat = chats.get(chat_id)!
+        if (chat.type !== "direct" && chat.type !== "bot") continue
+        if (Boolean(chat.saved) === (userId === peerId) && member(chat_id, peerId)) return chat
+      }
+      return undefined
+    },
+    keysOf,
+    key: (chatId: number, version: number) => keys.get(`${chatId}:${version}`),
+    removeMember,
+    removeChat(chat: ChatRecord) {
+      for (const message of [...lineOf(chat.id)]) removeMessage(message)
+      lines.delete(chat.id)
+      for (const row of membersOf(chat.id)) members.remove(row.id)
+      for (const row of keysOf(chat.id)) keys.remove(row.id)
+      chats.remove(chat.id)
+    },
+
+    lineOf,
+    message(id: number): MessageRecord | undefined {
+      const message = messages.get(id)
+      return message?.gone ? undefined : message
+    },
+    sentBy: (senderId: number, clientId: string) => sent.get(sentKey(senderId, clientId)),
+    addMessage(message: Omit<MessageRecord, "id">): MessageRecord {
+      const row = messages.put({ ...message, id: state.nextId("messages") })
+      enter(row)
+      return row
+    },
+    saveMessage: (message: MessageRecord) => messages.put(message),
+    removeMessage,
+    /** The messages whose time has come. */
+    expired(now: ServerTime): MessageRecord[] {
+      if (now < nextExpiry) return []
+      const due = [...expiring].filter((message) => message.expires_at! <= now)
+      nextExpiry = NEVER
+      for (const message of expiring) if (message.expires_at! > now) noteExpiry(message)
+      return due
+    },
+
+    sees,
+    history,
+    lastFor,
+    /** What others wrote after the member's read mark, up to an id; oldest first. */
+    unreadOf(viewer: MemberRecord, upTo = Number.POSITIVE_INFINITY): MessageRecord[] {
+      const line = lineOf(viewer.chat_id)
+      const unread: MessageRecord[] = []
+      for (let i = firstAfter(line, Math.max(viewer.read_to, viewer.cleared_to)); i < line.length; i++) {
+        const message = line[i]!
+        if (message.id > upTo) break
+        if (message.sender_id !== viewer.user_id && sees(viewer, message)) unread.push(message)
+      }
+      return unread
+    },
+    /** The first message at or after a time, else the last one. */
+    messageAt(viewer: MemberRecord, time: ServerTime): { id: number; after: boolean } | undefined {
+      const line = lineOf(viewer.chat_id)
+      let low = 0
+      let high = line.length
+      while (low < high) {
+        const middle = (low + high) >> 1
+        if (line[middle]!.created_at < time) low = middle + 1
+        else high = middle
+      }
+      for (; low < line.length; low++) if (sees(viewer, line[low]!)) return { id: line[low]!.id, after: true }
+      const last = lastFor(viewer)
+      return last && { id: last.id, after: false }
+    },
+  }
+}
