@@ -1,7 +1,7 @@
 import type { IceServer } from "./auth.ts"
 import type { Chat } from "./chat.ts"
-import type { ServerTime } from "./common.ts"
-import type { Message } from "./message.ts"
+import type { Sealed, ServerTime } from "./common.ts"
+import type { Message, PollState, Reaction } from "./message.ts"
 
 /** What the server sends on the socket, by event name. One file of the family that speaks them may add to it. */
 export interface SocketEvents {
@@ -11,9 +11,35 @@ export interface SocketEvents {
   "message:new": Message
   "message:read": { chat_id: number; user_id: number; message_ids: number[]; read_at: ServerTime }
   "message:delivered": { chat_id: number; up_to: number }
+  "message:edited": Message
+  "message:deleted": { chat_id: number; message_id: number }
+  /** The server let go of the file. */
+  "message:purged": { chat_id: number; message_id: number }
+  "message:reactions": { chat_id: number; message_id: number; reactions: Reaction[] }
+  "message:played": { chat_id: number; message_id: number; user_id: number }
+  "message:once": { chat_id: number; message_id: number; user_id: number }
+  "message:poll": { chat_id: number; message_id: number; poll: PollState }
+  /** Views by message id. */
+  "message:views": { chat_id: number; views: Record<string, number> }
+  /** `at` in milliseconds. */
+  "live:loc": { chat_id: number; message_id: number; data: Sealed; at: number }
+  "live:stop": { chat_id: number; message_id: number; until: ServerTime }
+  /** The server takes no more positions for this message. */
+  "live:error": { message_id: number }
   "session:terminated": { reason?: string }
   "session:new": { session_id: string; device: string; at: ServerTime }
   presence: { user_id: number; online: boolean; last_seen_at?: ServerTime | null; seen_hidden?: boolean }
   typing: { chat_id: number; user_id: number; display_name: string; typing: boolean }
   "vlm:updated": { reason?: string }
+}
+
+/** What the client sends on the socket. */
+export interface ClientEvents {
+  "presence:fg": boolean
+  delivered: { chat_id: number; id: number }
+  "typing:start": { chat_id: number }
+  "typing:stop": { chat_id: number }
+  /** A new position of a live location, sealed with the chat key. */
+  "live:loc": { message_id: number; data: Sealed }
+  "live:stop": { message_id: number }
 }

@@ -155,7 +155,8 @@ export interface Message {
   reactions: Reaction[]
   played_by?: number[]
   once_opened?: number[]
-  live_last?: { data: Sealed; at: ServerTime } | null
+  /** `at` in milliseconds. */
+  live_last?: { data: Sealed; at: number } | null
   poll?: PollState | null
   views?: number
   comments?: number
@@ -164,4 +165,39 @@ export interface Message {
   locked?: LockedPost
   reply_to?: QuotedMessage | null
   topic_id?: number | null
+}
+
+/** GET "/api/chats/<id>/messages", oldest first */
+export interface MessagesReply {
+  messages: Message[]
+}
+
+/** GET "/api/chats/<id>/messages/at": `after` is false when nothing lies at or after the time. */
+export interface MessageAtReply {
+  id?: number
+  after?: boolean
+}
+
+export interface MessageReply {
+  message: Message
+}
+
+/** GET "/api/messages/<id>/reactions" */
+export interface ReactorsReply {
+  users: (Pick<User, "id" | "display_name" | "username" | "avatar"> & { emoji: string })[]
+}
+
+/** GET "/api/messages/<id>/voters" */
+export interface VotersReply {
+  voters: (Pick<User, "id" | "display_name" | "username" | "avatar"> & { option: number })[]
+}
+
+/** POST "/api/uploads" */
+export interface UploadReply {
+  id: string
+}
+
+/** GET and PUT "/api/uploads/<id>": bytes held, from the start on. */
+export interface UploadStateReply {
+  received: number
 }
