@@ -1,0 +1,221 @@
+import type { HttpBindings } from "@hono/node-server"
+import { RESPONSE_ALREADY_SENT } from "@hono/node-server/utils/response"
+import { type Context, Hono } from "hono"
+import { cors } from "hono/cors"
+import type { ContentfulStatusCode } from "hono/utils/http-status"
+import type { Accounts, SessionRecord, UserRecord } from "./accounts.ts"
+import type { Clock } from "./clock.ts"
+import { badInput, Failure, notFound } from "./failure.ts"
+import type { State } from "./state.ts"
+
+/** A request of somebody who may not be signed in. */
+export interface OpenCall {
+  user?: UserRecord
+  session?: SessionRecord
+  /** The named parts of the path. */
+  params: Record<string, string>
+  query: Record<string, string>
+  /** Fields of a JSON body; empty without one. */
+  body: Record<string, unknown>
+  form: FormData | null
+  /** A raw body ("application/octet-stream"). */
+  bytes: Uint8Array | null
+  header(name: string): string | undefined
+  ip: string
+  /** Origin of the mirror that was asked. */
+  origin: string
+}
+
+export interface Call extends OpenCall {
+  user: UserRecord
+  session: SessionRecord
+}
+
+export interface RouteOptions {
+  /** Largest body in bytes; 1 MB unless told. */
+  limit?: number
+}
+
+/** What it returns is the JSON answer; nothing means {ok: true}. A Response goes out as it is. */
+type Handler<C> = (call: C) => unknown
+type AddRoute<C> = (path: string, handler: Handler<C>, options?: RouteOptions) => void
+export type Routes<C> = Record<"get" | "post" | "put" | "patch" | "delete", AddRoute<C>>
+
+export interface Http extends Routes<Call> {
+  /** Routes that also answer people who are not signed in. */
+  open: Routes<OpenCall>
+  hono: Hono<{ Bindings: HttpBindings }>
+  /** The next answer on this route is handled, then lost on its way. */
+  loseNext(method: string, path: string): void
+}
+
+interface Answer {
+  status: ContentfulStatusCode
+  body: string
+}
+
+const MB = 1024 * 1024
+const KEEP_ANSWERS = 24 * 3600 * 1000
+const tooBig = () => new Failure(413, "Слишком большой запрос — сервер его не принял", "TOO_BIG")
+
+async function readBytes(request: Request, limit: number): Promise<Uint8Array<ArrayBuffer>> {
+  if (Number(request.headers.get("content-length")) > limit) throw tooBig()
+  const parts: Uint8Array[] = []
+  let size = 0
+  try {
+    for await (const part of request.body ?? []) {
+      size += part.length
+      if (size > limit) throw tooBig()
+      parts.push(part)
+    }
+  } catch (error) {
+    throw error instanceof Failure ? error : badInput("Запрос оборвался")
+  }
+  return Uint8Array.from(Buffer.concat(parts, size))
+}
+
+async function readBody(request: Request, limit: number): Promise<Pick<OpenCall, "body" | "form" | "bytes">> {
+  const type = request.headers.get("content-type") ?? ""
+  const bytes = await readBytes(request, limit)
+  if (type.startsWith("application/octet-stream")) return { body: {}, form: null, bytes }
+  if (type.startsWith("multipart/form-data")) {
+    try {
+      const form = await new Response(bytes, { headers: { "content-type": type } }).formData()
+      return { body: {}, form, bytes: null }
+    } catch {
+      throw badInput("Форма повреждена")
+    }
+  }
+  let value: unknown
+  try {
+    value = bytes.length ? JSON.parse(Buffer.from(bytes).toString("utf8")) : {}
+  } catch {
+    throw badInput("Запрос повреждён: это не JSON")
+  }
+  const body = typeof value === "object" && value !== null && !Array.isArray(value) ? value : {}
+  return { body: body as Record<string, unknown>, form: null, bytes: null }
+}
+
+export function createHttp(state: State, accounts: Accounts, clock: Clock): Http {
+  const hono = new Hono<{ Bindings: HttpBindings }>()
+  const running = new Map<string, Promise<Answer>>()
+  const answers = new Map<string, Answer & { at: number }>()
+  const losses: string[] = []
+
+  hono.use(
+    cors({
+      origin: "*",
+      allowHeaders: ["Authorization", "Content-Type", "Idempotency-Key", "X-Staff-Pin", "X-Staff-Reason"],
+      allowMethods: ["GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"],
+      maxAge: 86400,
+    }),
+  )
+
+  const failed = (error: unknown): Answer => {
+    if (error instanceof Failure) return { status: error.status, body: JSON.stringify(error.body) }
+    console.error("[http]", error)
+    return { status: 500, body: JSON.stringify({ error: "Ошибка сервера — попробуйте ещё раз", code: "INTERNAL" }) }
+  }
+
+  /** The same key on the same route by the same user gets the first answer: it may have been lost on its way. */
+  const once = async (key: string, run: () => Promise<Answer>): Promise<Answer> => {
+    for (let first = running.get(key); first; first = running.get(key)) {
+      const answer = await first
+      if (answer.status !== 401 && answer.status !== 403) return answer
+    }
+    const kept = answers.get(key)
+    if (kept) return kept
+    const job = run()
+    running.set(key, job)
+    try {
+      const answer = await job
+      if (answer.status !== 401 && answer.status !== 403) answers.set(key, { ...answer, at: clock.now() })
+      return answer
+    } finally {
+      running.delete(key)
+    }
+  }
+  clock.everySecond(() => {
+    const oldest = clock.now() - KEEP_ANSWERS
+    for (const [key, answer] of answers) {
+      if (answer.at > oldest) break
+      answers.delete(key)
+    }
+  })
+
+  const signedIn = (context: Context): { user: UserRecord; session: SessionRecord } => {
+    const session = accounts.openToken((context.req.header("authorization") ?? "").replace(/^Bearer /, ""))
+    const user = accounts.users.get(session.user_id)
+    if (!user) throw new Failure(401, "Сеанс завершён", "SESSION_TERMINATED")
+    return { user, session }
+  }
+
+  const add =
+    <C extends OpenCall>(method: string, open: boolean): AddRoute<C> =>
+    (path, handler, { limit = MB } = {}) => {
+      hono.on(method, path, async (context) => {
+        let stream: Response | null = null
+        const answer = await (async (): Promise<Answer> => {
+          try {
+            const who = open && !context.req.header("authorization") ? {} : signedIn(context)
+            const call = {
+              ...who,
+              params: context.req.param() as Record<string, string>,
+              query: context.req.query(),
+              ...(method === "GET" ? { body: {}, form: null, bytes: null } : await readBody(context.req.raw, limit)),
+              header: (name: string) => context.req.header(name),
+              ip: context.env.incoming.socket.remoteAddress ?? "",
+              origin: new URL(context.req.url).origin,
+            } as unknown as C
+            const run = async (): Promise<Answer> => {
+              try {
+                const result = await handler(call)
+                if (result instanceof Response) {
+                  stream = result
+                  return { status: 200, body: "" }
+                }
+                return { status: 200, body: JSON.stringify(result ?? { ok: true }) }
+              } catch (error) {
+                return failed(error)
+              }
+            }
+            const key = context.req.header("idempotency-key")
+            if (method === "GET" || !key) return await run()
+            return await once(`${call.user?.id ?? ""} ${method} ${context.req.path} ${key}`, run)
+          } catch (error) {
+            return failed(error)
+          }
+        })()
+        // Kept before anybody hears of it.
+        state.flush()
+        const lost = losses.indexOf(`${method} ${context.req.path}`)
+        if (lost >= 0) {
+          losses.splice(lost, 1)
+          context.env.incoming.socket.destroy()
+          return RESPONSE_ALREADY_SENT
+        }
+        return stream ?? context.body(answer.body, answer.status, { "content-type": "application/json; charset=utf-8" })
+      })
+    }
+
+  const routes = <C extends OpenCall>(open: boolean): Routes<C> => ({
+    get: add("GET", open),
+    post: add("POST", open),
+    put: add("PUT", open),
+    patch: add("PATCH", open),
+    delete: add("DELETE", open),
+  })
+
+  hono.onError((error, context) => {
+    const { status, body } = failed(error)
+    return context.body(body, status, { "content-type": "application/json; charset=utf-8" })
+  })
+  hono.notFound((context) => context.json(notFound().body, 404))
+
+  return {
+    ...routes<Call>(false),
+    open: routes<OpenCall>(true),
+    hono,
+    loseNext: (method, path) => void losses.push(`${method.toUpperCase()} ${path}`),
+  }
+}

@@ -1,0 +1,36 @@
+import { type Accounts, createAccounts } from "./accounts.ts"
+import { type Clock, createClock } from "./clock.ts"
+import { createHttp, type Http } from "./http.ts"
+import { createSockets, type Sockets } from "./sockets.ts"
+import { openState, type State } from "./state.ts"
+
+export interface ServiceOptions {
+  /** Each port is a mirror; all of them share one state. */
+  ports: number[]
+  /** Keeps the state between runs. */
+  dataDir?: string
+  /** The built client. */
+  siteDir?: string
+  /** Opens the test routes. */
+  test?: boolean
+  maxFileMb?: number
+  host?: string
+}
+
+/** What every family of routes and socket events is given. */
+export interface Service {
+  options: ServiceOptions
+  clock: Clock
+  state: State
+  accounts: Accounts
+  http: Http
+  sockets: Sockets
+}
+
+export async function createService(options: ServiceOptions): Promise<Service> {
+  const clock = createClock()
+  const state = await openState(options.dataDir)
+  const accounts = createAccounts(state, clock)
+  const http = createHttp(state, accounts, clock)
+  return { options, clock, state, accounts, http, sockets: createSockets(state, accounts) }
+}

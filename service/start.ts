@@ -1,0 +1,48 @@
+import type { Server } from "node:http"
+import { createAdaptorServer } from "@hono/node-server"
+import { createService, type Service, type ServiceOptions } from "./service.ts"
+import { testRoutes } from "./test-routes.ts"
+import { users } from "./users.ts"
+
+const families: ((app: Service) => void)[] = [users]
+
+export interface RunningService {
+  origins: string[]
+  close(): Promise<void>
+}
+
+export async function startService(options: ServiceOptions): Promise<RunningService> {
+  const app = await createService(options)
+  for (const family of families) family(app)
+  if (options.test) testRoutes(app)
+
+  const host = options.host ?? "127.0.0.1"
+  const servers: Server[] = []
+  const close = async () => {
+    app.clock.stop()
+    app.sockets.close()
+    await Promise.all(
+      servers.map((server) => {
+        server.closeAllConnections()
+        return new Promise((done) => server.close(done))
+      }),
+    )
+    app.state.close()
+  }
+  try {
+    for (const port of options.ports) {
+      const server = createAdaptorServer({ fetch: app.http.hono.fetch }) as Server
+      app.sockets.attach(server)
+      await new Promise<void>((done, fail) => {
+        server.once("error", fail)
+        server.listen(port, host, done)
+      })
+      servers.push(server)
+    }
+  } catch (error) {
+    await close()
+    throw error
+  }
+  const name = host === "127.0.0.1" || host === "0.0.0.0" || host === "::" ? "localhost" : host
+  return { origins: options.ports.map((port) => `http://${name}:${port}`), close }
+}
