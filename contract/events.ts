@@ -2,6 +2,7 @@ import type { IceServer } from "./auth.ts"
 import type { Chat } from "./chat.ts"
 import type { Sealed, ServerTime } from "./common.ts"
 import type { Message, PollState, Reaction } from "./message.ts"
+import type { User } from "./user.ts"
 
 /** What the server sends on the socket, by event name. One file of the family that speaks them may add to it. */
 export interface SocketEvents {
@@ -30,7 +31,19 @@ export interface SocketEvents {
   "session:new": { session_id: string; device: string; at: ServerTime }
   presence: { user_id: number; online: boolean; last_seen_at?: ServerTime | null; seen_hidden?: boolean }
   typing: { chat_id: number; user_id: number; display_name: string; typing: boolean }
+  "call:incoming": { from_user: User }
+  /** Taken or declined on another device of this account. */
+  "call:taken": { from_user_id: number }
+  "call:hangup": { from_user: User }
+  "gcall:ring": { chat_id: number; chat_name?: string; from_user: User }
+  "gcall:ended": { chat_id: number }
+  /** `quiet`: no sound, no system notification. `case`: about the order's dispute. */
+  "p2p:notice": { text?: string; quiet?: boolean; order_id?: number | null; case?: boolean }
   "vlm:updated": { reason?: string }
+  notice: { text?: string }
+  /** A reminder that the person set on a message; `where` is the chat's name. */
+  reminder: { chat_id?: number; message_id?: number; where?: string }
+  "call:request-answered": { request?: { status: string }; from_user?: User }
 }
 
 /** What the client sends on the socket. */

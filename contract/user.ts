@@ -36,3 +36,8 @@ export interface UsersReply {
 export interface UserReply {
   user: User
 }
+
+/** GET "/api/users/resolve" */
+export interface ResolvedUserReply {
+  user?: User
+}

@@ -28,6 +28,9 @@ export interface WindowEvents {
   "vm:open-product": string | { key: string; deal: number }
   "vm:open-call": string
   "vm:open-legal": string | undefined
+  "vm:open-rules": string | undefined
+  "vm:open-manage": { target?: string; focus?: string } | undefined
+  "vm:open-hidden": { focus?: string } | undefined
   "vm:sticker-pack": { slug?: string; sticker?: string; pack?: unknown }
   "vm:sticker-packs": undefined
   "vm:need-vlm": { need?: number; amount?: number; reason?: string }
