@@ -1,0 +1,28 @@
+import { isAndroidNative } from "../platform.ts"
+import { plugin } from "./plugin.ts"
+
+interface Shared {
+  title: string
+  text: string
+}
+
+export const canShare = (): boolean => isAndroidNative || typeof navigator.share === "function"
+
+/** True when shared, and when the person closed the share sheet; otherwise the caller copies the text. */
+export async function shareText({ title = "", text }: Partial<Shared> & Pick<Shared, "text">): Promise<boolean> {
+  const shell = plugin<{ share(what: Shared): Promise<void> }>("SystemShare", "android")
+  if (shell) {
+    try {
+      await shell.share({ title, text })
+      return true
+    } catch {
+      // The browser's own sheet is next.
+    }
+  }
+  try {
+    await navigator.share({ title, text })
+    return true
+  } catch (error) {
+    return (error as Error).name === "AbortError"
+  }
+}
