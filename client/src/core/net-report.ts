@@ -1,4 +1,20 @@
-/** Tells the server once how the mirrors answered the last probe. */
+import { api } from "./api.ts"
+import { getLastProbe } from "./mirrors.ts"
+import { isNative, isStandalone } from "./platform.ts"
+import { getAccessToken } from "./session.ts"
+
+function platform(agent = navigator.userAgent): string {
+  if (agent.includes("Electron/")) return "windows"
+  if (/android/i.test(agent)) return isNative ? "android" : "android-web"
+  if (/iPhone|iPad/.test(agent)) return "ios"
+  return isStandalone ? "pwa" : "web"
+}
+
+/** Tells the server once how the mirrors answered the latest probe. */
 export async function reportNetProbe(): Promise<void> {
-  throw new Error("not built yet")
+  const probe = await getLastProbe()
+  if (!probe?.results.length || probe.reported || !getAccessToken()) return
+  probe.reported = true
+  const body = { results: probe.results, platform: platform() }
+  await api("/api/net/report", { method: "POST", body, retry: false }).catch(() => {})
 }

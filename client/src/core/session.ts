@@ -1,6 +1,6 @@
 import type { Me, SessionReply } from "@contract/auth.ts"
 import { randomBytes } from "@noble/hashes/utils.js"
-import { base64url } from "./crypto.ts"
+import { base64, base64url } from "./crypto.ts"
 import { isDesktop, isNative } from "./platform.ts"
 import { readJson, readKey, writeKey } from "./storage.ts"
 
@@ -17,9 +17,26 @@ function readTabToken(): string | null {
   }
 }
 
+/** What the access token says of itself; nothing when it can't be read. */
+export function tokenClaims(token: string | null): { sub?: string | number; exp?: number } {
+  try {
+    const claims = new TextDecoder().decode(base64.dec(base64url.toStd(token?.split(".")[1] ?? "")))
+    return (JSON.parse(claims) as object | null) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+/** The account a session belongs to, by its user record or else by its token. */
+export function accountOf(session: SessionTokens): number | null {
+  return session.user?.id ?? (Number(tokenClaims(session.access_token ?? null).sub) || null)
+}
+
+// Tabs share the stored session. It may be the next person's while this tab still shows the last one's chats.
+let accountId = getCachedUser()?.id ?? null
 let accessToken = readTabToken()
-// Storage is shared by all tabs and may belong to the next account while this tab still shows the last one.
-let accountId: number | null = getCachedUser()?.id ?? null
+if (accountId !== null && (accountOf({ access_token: accessToken ?? "" }) ?? accountId) !== accountId)
+  accessToken = null
 
 function tell() {
   for (const listener of [...listeners]) listener(accessToken !== null)
@@ -56,6 +73,20 @@ export function getCachedUser(): Me | null {
 
 /** The account this tab runs as; null while signed out. */
 export const getAccountId = () => accountId
+
+/** Starts this tab anew, as the account that another tab has signed in to. */
+export function restartTab(): void {
+  accessToken = null
+  sessionStorage.removeItem("vm_access")
+  location.reload()
+}
+
+/** The server has ended this tab's session. One that another tab has begun since as someone else stays. */
+export function endSession(): void {
+  const stored = getCachedUser()?.id
+  if (isSignedIn() && stored !== undefined && accountId !== null && stored !== accountId) restartTab()
+  else clearSession()
+}
 
 export function onAuthChange(listener: (held: boolean) => void): () => void {
   listeners.add(listener)
