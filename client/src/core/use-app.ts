@@ -47,6 +47,7 @@ export interface ChatActions {
 
 /** What the session store of a signed-in person gives every screen. Its functions never change. */
 export interface AppContextValue extends SocketActions, ChatActions {
+  /** Its id is 0 until the server has answered, should this device have forgotten who is signed in. */
   user: Me
   setUser(next: Me | ((old: Me) => Me)): void
   /** Always in `sortChats` order, archived chats included. */

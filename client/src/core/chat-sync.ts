@@ -1,0 +1,60 @@
+import type { Chat, ChatsReply } from "@contract/chat.ts"
+import { api } from "./api.ts"
+import { createTouchLog, mapChanged, mergeChatList, putChat } from "./chat-list.ts"
+import { clearChatNotifications } from "./native.ts"
+
+type SetChats = (change: (chats: Chat[]) => Chat[]) => void
+
+/** Keeps the chat list in line with the server while answers, events and the user's own actions overtake each other. */
+export function createChatSync(getChats: () => Chat[], setChats: SetChats) {
+  const touches = createTouchLog()
+  const lastUnread = new Map<number, number>()
+  let asked = 0
+  let answered = 0
+
+  return {
+    async load(): Promise<void> {
+      const run = ++asked
+      const changedSince = touches.mark()
+      const { chats } = await api<ChatsReply>("/api/chats")
+      // The answer to an older question knows less than the one already shown.
+      if (run < answered) return
+      answered = run
+      setChats((old) => mergeChatList(old, chats, changedSince))
+      const read: number[] = []
+      for (const { id, unread = 0 } of chats) {
+        if (changedSince(id)) continue
+        lastUnread.set(id, unread)
+        if (!unread) read.push(id)
+      }
+      void clearChatNotifications(read)
+    },
+
+    /** Shows the newest copy of a chat, in the place where it belongs now. */
+    put(chat: Chat): void {
+      touches.touch(chat.id)
+      setChats((chats) => putChat(chats, chat))
+      const unread = getChats().find(({ id }) => id === chat.id)?.unread ?? 0
+      if (!unread && lastUnread.get(chat.id)) void clearChatNotifications(chat.id)
+      lastUnread.set(chat.id, unread)
+    },
+
+    drop(chatId: number): void {
+      touches.touch(chatId)
+      lastUnread.delete(chatId)
+      setChats((chats) => chats.filter(({ id }) => id !== chatId))
+    },
+
+    setBlocked(userId: number, blocked: boolean): void {
+      setChats((chats) =>
+        mapChanged(chats, (chat) => {
+          if (chat.peer?.id !== userId) return chat
+          touches.touch(chat.id)
+          return { ...chat, blocked }
+        }),
+      )
+    },
+  }
+}
+
+export type ChatSync = ReturnType<typeof createChatSync>

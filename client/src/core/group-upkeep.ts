@@ -1,0 +1,67 @@
+import type { Chat, JoinRequestsReply } from "@contract/chat.ts"
+import { api } from "./api.ts"
+import { approveJoinRequest, rekeyGroup } from "./chat-keys.ts"
+
+const PAUSE_MS = 60_000
+
+/** Renews group keys and lets newcomers in, for the groups whose server record asks this device for it. */
+export function createGroupUpkeep(): { check(chats: Chat[]): void; stop(): void } {
+  const rekeying = new Set<number>()
+  const rekeyFailedAt = new Map<number, number>()
+  const admissions = new Map<number, { count: number; at: number; busy: boolean }>()
+  let groups: Chat[] = []
+  let stopped = false
+
+  const paused = (since: number | undefined) => since !== undefined && Date.now() - since < PAUSE_MS
+
+  async function rekey(chat: Chat) {
+    rekeying.add(chat.id)
+    try {
+      await rekeyGroup(chat)
+      rekeyFailedAt.delete(chat.id)
+    } catch (error) {
+      console.warn("[rekey]", chat.id, (error as Error).message)
+      rekeyFailedAt.set(chat.id, Date.now())
+    } finally {
+      rekeying.delete(chat.id)
+    }
+  }
+
+  async function admit(chat: Chat, count: number) {
+    const run = { count, at: Date.now(), busy: true }
+    admissions.set(chat.id, run)
+    try {
+      const { requests, key_versions = [1] } = await api<JoinRequestsReply>(`/api/groups/${chat.id}/requests`)
+      for (const { user } of requests) {
+        if (stopped) return
+        if (user.identity_pub) await approveJoinRequest(chat, user, key_versions).catch(() => {})
+      }
+    } catch {
+      // The next change of the list, or the next minute, tries again.
+    } finally {
+      run.busy = false
+      // Who asked while this ran would otherwise wait until something else happens in the list.
+      if (groups.some(({ id, requests }) => id === chat.id && requests !== count)) check(groups)
+    }
+  }
+
+  function check(chats: Chat[]) {
+    if (stopped) return
+    groups = chats.filter(({ type }) => type === "group")
+    for (const chat of groups) {
+      if (chat.rekey && !rekeying.has(chat.id) && !paused(rekeyFailedAt.get(chat.id))) void rekey(chat)
+
+      const { requests = 0, my_role } = chat
+      if (!chat.auto_join || requests <= 0 || (my_role !== "owner" && my_role !== "admin")) continue
+      const last = admissions.get(chat.id)
+      if (!last || (!last.busy && (last.count !== requests || !paused(last.at)))) void admit(chat, requests)
+    }
+  }
+
+  return {
+    check,
+    stop() {
+      stopped = true
+    },
+  }
+}

@@ -1,0 +1,52 @@
+import type { Chat } from "@contract/chat.ts"
+import type { Message } from "@contract/message.ts"
+import { decryptFile, fetchChatKey } from "./chat-keys.ts"
+import { loadConversation, type QueuedMessage } from "./conversation-link.ts"
+import { storeMedia } from "./media-vault.ts"
+import { listen, raise } from "./window-events.ts"
+
+const FIRST_MS = 2500
+const PERIOD_MS = 30_000
+
+/** The server may hold the file only until it is delivered, so the sender keeps a copy of their own. */
+async function keepFile(item: QueuedMessage, message: Message, chats: Chat[]) {
+  if (item.kind !== "form" || !item.file || !message.id || item.fields?.once) return
+  const chat = chats.find(({ id }) => id === item.chat_id)
+  const key = chat && (await fetchChatKey(chat))
+  if (!key) return
+  const mime = item.mime || "application/octet-stream"
+  const bytes = decryptFile(key, new Uint8Array(await item.file.arrayBuffer()))
+  await storeMedia(message.id, new Blob([bytes], { type: mime }), mime, item.chat_id)
+}
+
+/** Sends what waits on this device: soon after the start, every half a minute and whenever the socket connects. */
+export function driveOutbox(getChats: () => Chat[]): () => void {
+  let stopped = false
+
+  const flush = async () => {
+    if (!navigator.onLine) return
+    const conversation = await loadConversation()
+    // Signed out while the code was loading: these messages must not go out under the next account.
+    if (stopped) return
+    await conversation.flushOutbox({
+      onSent(item, message) {
+        raise("vm:outbox-sent", { chat_id: item.chat_id, client_id: item.client_id, message })
+        keepFile(item, message, getChats()).catch(() => {})
+      },
+      onRefused({ chat_id, client_id }, error) {
+        raise("vm:outbox-refused", { chat_id, client_id, error: error.message })
+      },
+    })
+  }
+  const run = () => void flush().catch(() => {})
+
+  const first = setTimeout(run, FIRST_MS)
+  const period = setInterval(run, PERIOD_MS)
+  const off = listen("vm:socket-connect", run)
+  return () => {
+    stopped = true
+    clearTimeout(first)
+    clearInterval(period)
+    off()
+  }
+}

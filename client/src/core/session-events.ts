@@ -1,0 +1,59 @@
+import type { SocketEvents } from "@contract/events.ts"
+import { forgetChat } from "./chat-actions.ts"
+import { applyPresence, applyPresenceToChat, changeChat, mapChanged, markDelivered, markRead } from "./chat-list.ts"
+import type { ChatSync } from "./chat-sync.ts"
+import { isIceServerList, writeIceCache } from "./ice-cache.ts"
+import { stopLiveLocation } from "./live-location.ts"
+import type { AppStore, SocketActions, TypingMap } from "./use-app.ts"
+
+type Handlers = { [K in keyof SocketEvents]?: (payload: SocketEvents[K]) => void }
+
+function changeTyping(map: TypingMap, { chat_id, user_id, display_name, typing }: SocketEvents["typing"]): TypingMap {
+  const { [user_id]: _, ...others } = map[chat_id] ?? {}
+  return { ...map, [chat_id]: typing ? { ...others, [user_id]: display_name } : others }
+}
+
+/** The socket events that the session itself lives by. Screens hear them too, after it. */
+export function createSessionEvents(
+  { getState, setState }: AppStore,
+  sync: ChatSync,
+  emit: SocketActions["emit"],
+  end: (reason: string) => void,
+): Handlers {
+  const { setChats } = getState()
+  return {
+    "ice:servers"(iceServers) {
+      if (!isIceServerList(iceServers)) return
+      setState({ iceServers })
+      writeIceCache(iceServers)
+    },
+    "chat:updated": sync.put,
+    "chat:removed"({ chat_id }) {
+      const chat = getState().chats.find(({ id }) => id === chat_id)
+      sync.drop(chat_id)
+      if (chat?.type === "group") forgetChat(chat_id, { media: false })
+    },
+    "message:new"({ id, chat_id, sender_id }) {
+      if (chat_id && sender_id && typeof id === "number" && sender_id !== getState().user.id) {
+        emit("delivered", { chat_id, id })
+      }
+    },
+    "message:read"(event) {
+      setChats((chats) => changeChat(chats, event.chat_id, (chat) => markRead(chat, event, getState().user.id)))
+    },
+    "message:delivered"({ chat_id, up_to }) {
+      setChats((chats) => changeChat(chats, chat_id, (chat) => markDelivered(chat, up_to)))
+    },
+    presence(event) {
+      setChats((chats) => mapChanged(chats, (chat) => applyPresenceToChat(chat, event)))
+      setState(({ users }) => ({ users: mapChanged(users, (user) => applyPresence(user, event)) }))
+    },
+    typing(event) {
+      setState(({ typingMap }) => ({ typingMap: changeTyping(typingMap, event) }))
+    },
+    "live:error": ({ message_id }) => {
+      if (message_id) stopLiveLocation(message_id, { quiet: true })
+    },
+    "session:terminated": (event) => end(event?.reason || "Сеанс завершён с другого устройства"),
+  }
+}
