@@ -1,4 +1,4 @@
-import type { IceServer } from "./auth.ts"
+import type { IceServer, LoginApprovalRequest } from "./auth.ts"
 import type { Chat } from "./chat.ts"
 import type { Sealed, ServerTime } from "./common.ts"
 import type { Message, PollState, Reaction } from "./message.ts"
@@ -29,6 +29,8 @@ export interface SocketEvents {
   "live:error": { message_id: number }
   "session:terminated": { reason?: string }
   "session:new": { session_id: string; device: string; at: ServerTime }
+  "login:pending": LoginApprovalRequest
+  "login:decided": { id: string }
   presence: { user_id: number; online: boolean; last_seen_at?: ServerTime | null; seen_hidden?: boolean }
   typing: { chat_id: number; user_id: number; display_name: string; typing: boolean }
   "call:incoming": { from_user: User }

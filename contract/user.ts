@@ -8,7 +8,10 @@ export interface User {
   display_name: string
   /** Server path of the picture; null without one. */
   avatar?: string | null
+  /** Of a bot. */
   about?: string
+  /** What a person tells about themself. */
+  bio?: string
   created_at?: ServerTime
   online?: boolean
   last_seen_at?: ServerTime | null
@@ -40,4 +43,37 @@ export interface UserReply {
 /** GET "/api/users/resolve" */
 export interface ResolvedUserReply {
   user?: User
+}
+
+/** GET "/api/users/<id>/relation" */
+export interface RelationReply {
+  contact: boolean
+}
+
+/** GET "/api/contacts" */
+export interface ContactsReply {
+  contacts: User[]
+}
+
+/** GET "/api/search" */
+export interface SearchReply {
+  users: User[]
+  bots: User[]
+  chats: FoundChat[]
+}
+
+/** A public group or channel. */
+export interface FoundChat {
+  id: number
+  type: "group" | "channel"
+  name: string
+  avatar?: string | null
+  username?: string | null
+  members_count: number
+  about?: string
+}
+
+/** GET "/api/bots/find" */
+export interface BotsFoundReply {
+  bots: { user_id: number; username: string; name: string; about: string }[]
 }
