@@ -14,7 +14,7 @@ export const CLIENT_VERSION = version
 export const SITE_ORIGIN = list(env.VITE_SITE_ORIGIN)[0] ?? globalThis.location?.origin ?? "http://localhost:8080"
 /** Domains whose links open inside the app, beside the mirrors. */
 export const OWN_DOMAINS = env.VITE_OWN_DOMAINS ? list(env.VITE_OWN_DOMAINS) : [new URL(SITE_ORIGIN).host]
-export const APP_SCHEME = env.VITE_APP_SCHEME ?? "vellomirk"
+export const APP_SCHEME = env.VITE_APP_SCHEME ?? "com.vellomirk.messenger"
 /** The build-time list of mirrors; an empty one means the page's own origin. */
 export const BUILT_IN_BASES: readonly string[] = list(env.VITE_API_BASES)
 /** The reserve mirror: used only when no other answers, never for public links. */

@@ -11,7 +11,8 @@ export interface ProxyConfig {
 export interface DesktopUpdateState {
   state?: string
   version?: string
-  progress?: number
+  /** Of the download, 0 to 100. */
+  percent?: number
   error?: string
 }
 
