@@ -1,3 +1,5 @@
+import { idb, isLocalDbGone, type Store, transact } from "./local-db.ts"
+
 export interface LockConfig {
   enabled: boolean
   biometrics: boolean
@@ -22,11 +24,42 @@ export interface LockConfig {
   allowScreenshots?: boolean
 }
 
-const later = (): never => {
-  throw new Error("not built yet")
+const DEFAULTS: LockConfig = {
+  enabled: false,
+  biometrics: false,
+  autoLockSec: 60,
+  duress: false,
+  disguise: "none",
+  noTrace: false,
 }
 
-export const getLockConfig = (): Promise<LockConfig> => later()
-export const saveLockConfig = (_patch: Partial<LockConfig>): Promise<LockConfig> => later()
-export const resetLock = (): Promise<LockConfig> => later()
-export const noTrace = (): boolean => false
+let traceless = false
+
+/** Media, outbox and message caches live in memory only. */
+export const noTrace = () => traceless
+
+function remember(config: LockConfig): LockConfig {
+  traceless = config.noTrace
+  return config
+}
+
+export async function getLockConfig(): Promise<LockConfig> {
+  return remember((await idb.get<LockConfig>("kv", "lock_config")) ?? { ...DEFAULTS })
+}
+
+/** Lays a change over the settings within a transaction that changes more than them. */
+export async function patchLock(kv: Store, patch: Partial<LockConfig>): Promise<LockConfig> {
+  const config: LockConfig = { ...DEFAULTS, ...(await kv.get("lock_config")), ...patch }
+  await kv.put(config, "lock_config")
+  return config
+}
+
+export async function saveLockConfig(patch: Partial<LockConfig>): Promise<LockConfig> {
+  return remember(await transact(["kv"], (kv) => patchLock(kv, patch)))
+}
+
+/** Puts the defaults in place of everything. */
+export async function resetLock(): Promise<LockConfig> {
+  if (!isLocalDbGone()) await idb.set("kv", "lock_config", DEFAULTS)
+  return remember({ ...DEFAULTS })
+}
