@@ -1,0 +1,75 @@
+import { type CSSProperties, useState } from "react"
+import { mediaUrl } from "../mirrors.ts"
+import css from "./avatar.module.css"
+import { cls } from "./cls.ts"
+import { Icon } from "./icon.tsx"
+import { type Face, initialsOf, isOfficial, nameHue, shownName } from "./person.ts"
+
+export interface AvatarProps {
+  user?: Face | null
+  /** px */
+  size?: number
+  /** Left out: no dot. */
+  online?: boolean | null
+  className?: string
+}
+
+export function Avatar({ user, size = 44, className, ...presence }: AvatarProps) {
+  const [failed, setFailed] = useState<string | null>(null)
+  const name = shownName(user)
+  const url = mediaUrl(user?.avatar)
+  const picture = url && url !== failed
+  const saved = Boolean(user?.saved)
+  const official = isOfficial(user)
+
+  const style: CSSProperties = { width: size, height: size, fontSize: size * 0.38 }
+  if (!picture && !saved) {
+    const hue = nameHue(name)
+    style.background = `linear-gradient(135deg, hsl(${hue} 45% 28%), hsl(${hue} 55% 18%))`
+  }
+  return (
+    <span className={cls("avatar", css.avatar, saved && "saved", official && "official", className)} style={style}>
+      {picture ? (
+        <img src={url} alt="" draggable={false} decoding="async" onError={() => setFailed(url)} />
+      ) : saved ? (
+        <span className={css.saved}>
+          <Icon name="lock" size={size * 0.46} />
+        </span>
+      ) : (
+        <span aria-hidden="true">{user?.is_bot ? "🦎" : initialsOf(name)}</span>
+      )}
+      {official && <Seal size={Math.max(14, size * 0.36)} />}
+      {"online" in presence && (
+        <i
+          className={cls(css.dot, presence.online && css.online)}
+          style={{ width: size * 0.26, height: size * 0.26 }}
+        />
+      )}
+    </span>
+  )
+}
+
+function Seal({ size }: { size: number }) {
+  return (
+    <svg
+      className={css.seal}
+      width={size}
+      height={size}
+      viewBox="0 0 36 36"
+      role="img"
+      aria-label="Официальный аккаунт"
+    >
+      <title>Официальный аккаунт</title>
+      <path className={css.sealRim} d={SEAL} />
+      <path className={css.sealLine} d="M11 18.5l5 5 9.5-11" />
+      <path className={css.sealStroke} d="M13 28.5h10" />
+    </svg>
+  )
+}
+
+/** A disc with twelve soft teeth. */
+const SEAL = Array.from({ length: 72 }, (_, index) => {
+  const angle = (index / 72) * 2 * Math.PI
+  const radius = 15.6 + 1.5 * Math.cos(12 * angle)
+  return `${index ? "L" : "M"}${(18 + radius * Math.sin(angle)).toFixed(1)} ${(18 - radius * Math.cos(angle)).toFixed(1)}`
+}).join("")

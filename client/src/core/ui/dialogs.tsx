@@ -1,0 +1,189 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react"
+import { desktopBridge } from "../platform.ts"
+import { cls } from "./cls.ts"
+import css from "./dialogs.module.css"
+import { Layer } from "./layer.tsx"
+import { useModalFocus } from "./modal-focus.ts"
+import { LEVELS, levelAbove } from "./overlays.ts"
+import { useDismiss } from "./use-dismiss.ts"
+
+export interface ConfirmQuestion {
+  title?: string
+  text?: string
+  confirmLabel?: string
+  danger?: boolean
+}
+
+export interface TextQuestion extends ConfirmQuestion {
+  initial?: string
+  placeholder?: string
+  maxLength?: number
+  multiline?: boolean
+  /** Nothing but blanks can't be confirmed. */
+  required?: boolean
+}
+
+type DialogRequest = TextQuestion & { key: number } & (
+    | { kind: "confirm"; resolve: (answer: boolean) => void }
+    | { kind: "text"; resolve: (answer: string | null) => void }
+  )
+
+const cancel = (request: DialogRequest | null) =>
+  request?.kind === "confirm" ? request.resolve(false) : request?.resolve(null)
+
+let host: ((request: DialogRequest) => void) | null = null
+let asked = 0
+
+/** Asks yes or no; a plain text is the question's explanation without a heading. */
+export function askConfirm(question: string | ConfirmQuestion): Promise<boolean> {
+  const options = typeof question === "string" ? { text: question } : question
+  if (!host) {
+    const answer = window.confirm(options.text || options.title || "")
+    // The blocking box leaves the desktop window without a focus to type in.
+    desktopBridge?.refocus?.()
+    return Promise.resolve(answer)
+  }
+  const show = host
+  return new Promise((resolve) => show({ ...options, kind: "confirm", key: ++asked, resolve }))
+}
+
+/** The entered text, trimmed; null when cancelled. */
+export function askText(options: TextQuestion): Promise<string | null> {
+  const show = host
+  if (!show) return Promise.resolve(null)
+  return new Promise((resolve) => show({ ...options, kind: "text", key: ++asked, resolve }))
+}
+
+/** Shows what `askConfirm` and `askText` ask, one question at a time. */
+export function DialogHost() {
+  const [request, setRequest] = useState<DialogRequest | null>(null)
+  const shown = useRef<DialogRequest | null>(null)
+
+  useEffect(() => {
+    const show = (next: DialogRequest) => {
+      // Whoever asked before would wait for ever.
+      cancel(shown.current)
+      shown.current = next
+      setRequest(next)
+    }
+    host = show
+    return () => {
+      if (host === show) host = null
+      cancel(shown.current)
+      shown.current = null
+    }
+  }, [])
+
+  if (!request) return null
+  const close = () => {
+    shown.current = null
+    setRequest(null)
+  }
+  return <Question key={request.key} request={request} onDone={close} />
+}
+
+function Question({ request, onDone }: { request: DialogRequest; onDone: () => void }) {
+  const [value, setValue] = useState(request.initial ?? "")
+  const blocked = request.kind === "text" && Boolean(request.required) && !value.trim()
+
+  const onCancel = () => {
+    onDone()
+    cancel(request)
+  }
+  const onConfirm = () => {
+    if (blocked) return
+    onDone()
+    if (request.kind === "confirm") request.resolve(true)
+    else request.resolve(value.trim())
+  }
+  const input = {
+    className: "input",
+    "aria-label": request.placeholder || request.title || request.text,
+    value,
+    onChange: (event: { target: { value: string } }) => setValue(event.target.value),
+    placeholder: request.placeholder,
+    maxLength: request.maxLength ?? 1000,
+    spellCheck: false,
+    autoFocus: true,
+    onKeyDown: (event: KeyboardEvent) => {
+      if (event.key !== "Enter" || request.multiline || event.nativeEvent.isComposing) return
+      event.preventDefault()
+      onConfirm()
+    },
+  }
+
+  return (
+    <DialogBox {...request} role="dialog" blocked={blocked} onConfirm={onConfirm} onCancel={onCancel}>
+      {request.kind === "text" && (request.multiline ? <textarea rows={3} {...input} /> : <input {...input} />)}
+    </DialogBox>
+  )
+}
+
+interface BoxProps extends ConfirmQuestion {
+  onConfirm: () => void
+  onCancel: () => void
+  children?: ReactNode
+}
+
+function DialogBox(props: BoxProps & { role?: "dialog"; blocked?: boolean }) {
+  const { title, text, confirmLabel = "Готово", danger, onConfirm, onCancel, children, role, blocked } = props
+  const [level] = useState(() => levelAbove(LEVELS.sheet))
+  const box = useRef<HTMLDivElement>(null)
+  const id = useId()
+  useModalFocus(box)
+  useDismiss(level, onCancel)
+
+  return (
+    <Layer>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}
+      <div className={cls("sheet-backdrop center", css.backdrop)} style={{ zIndex: level }} onClick={onCancel}>
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps clicks in */}
+        <div
+          ref={box}
+          className={css.box}
+          role={role}
+          aria-modal={role && true}
+          aria-labelledby={title ? `${id}t` : text ? `${id}x` : undefined}
+          aria-describedby={title && text ? `${id}x` : undefined}
+          tabIndex={-1}
+          onClick={(event) => event.stopPropagation()}
+        >
+          {title && (
+            <h2 id={`${id}t`} className={css.title}>
+              {title}
+            </h2>
+          )}
+          {text && (
+            <p id={`${id}x`} className={css.text}>
+              {text}
+            </p>
+          )}
+          {children}
+          <div className={css.buttons}>
+            <button type="button" className="btn ghost" onClick={onCancel}>
+              Отмена
+            </button>
+            <button
+              type="button"
+              className={cls("btn", danger ? "danger" : "primary")}
+              disabled={blocked}
+              onClick={onConfirm}
+            >
+              {confirmLabel}
+            </button>
+          </div>
+        </div>
+      </div>
+    </Layer>
+  )
+}
+
+export interface ConfirmProps extends BoxProps {
+  open: boolean
+}
+
+/** For a question that needs fields of its own; the caller closes it. */
+export function Confirm({ open, ...rest }: ConfirmProps) {
+  return open ? <DialogBox {...rest} /> : null
+}

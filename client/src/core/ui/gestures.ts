@@ -1,0 +1,169 @@
+import { type MouseEvent as ReactMouseEvent, type PointerEvent as ReactPointerEvent, useEffect, useRef } from "react"
+import { isIOS, isNative } from "../platform.ts"
+
+export interface Drag {
+  /** Travel from the press, px. */
+  dx: number
+  dy: number
+  event: PointerEvent
+}
+
+/** "up": let go. "cancel": the system took the pointer. "lost": a second finger came, or the mouse button went up unseen. */
+export type DragEnd = "up" | "cancel" | "lost"
+
+export interface DragOptions {
+  /** Follows this direction only; a drag that sets off the other way is left to the page. The element needs the matching `touch-action`. */
+  axis?: "x" | "y"
+  /** The drag starts when the pointer has gone farther than this, px. */
+  slop?: number
+  /** How many times longer the way along the axis must be than the way across it. */
+  ratio?: number
+  /** Asked on each move until the drag starts; false holds it back. */
+  canStart?: (drag: Drag) => boolean
+  onStart?: (drag: Drag) => void
+  onMove?: (drag: Drag) => void
+  /** Called only after a start. */
+  onEnd?: (drag: Drag, how: DragEnd) => void
+  /** The click that the release causes reaches nothing. On by default. */
+  swallowClick?: boolean
+}
+
+const CLICK_AFTER_MS = 350
+
+/** Stops the click that follows a release; a new press, or 350 ms, ends the wait. */
+function swallowNextClick() {
+  const stop = () => {
+    clearTimeout(timer)
+    window.removeEventListener("click", onClick, true)
+    window.removeEventListener("pointerdown", stop, true)
+  }
+  const onClick = (event: Event) => {
+    event.preventDefault()
+    event.stopPropagation()
+    stop()
+  }
+  const timer = setTimeout(stop, CLICK_AFTER_MS)
+  window.addEventListener("click", onClick, true)
+  window.addEventListener("pointerdown", stop, true)
+}
+
+/** A swipe from the left edge of the iOS shell goes back; nothing else may follow the same finger. */
+const EDGE_BACK_PX = 28
+function belongsToEdgeBack(event: PointerEvent): boolean {
+  if (!isNative || !isIOS || event.clientX > EDGE_BACK_PX) return false
+  return !(event.target as Element).closest(".folders, .call-mini")
+}
+
+/** Follows one pointer from its press: call it in `onPointerDown`. Answers what drops the drag. */
+export function trackDrag(
+  press: ReactPointerEvent | PointerEvent,
+  { axis, slop = 10, ratio = 1.2, canStart, onStart, onMove, onEnd, swallowClick = true }: DragOptions,
+): () => void {
+  const down = "nativeEvent" in press ? press.nativeEvent : press
+  const element = press.currentTarget as HTMLElement
+  if (down.button !== 0 || !down.isPrimary || (axis === "x" && belongsToEdgeBack(down))) return () => {}
+
+  let started = false
+  let last: Drag = { dx: 0, dy: 0, event: down }
+  const listeners = new AbortController()
+
+  const finish = (how: DragEnd) => {
+    if (listeners.signal.aborted) return
+    listeners.abort()
+    if (!started) return
+    if (swallowClick) swallowNextClick()
+    onEnd?.(last, how)
+  }
+
+  const move = (event: PointerEvent) => {
+    if (event.pointerId !== down.pointerId) return
+    if (event.pointerType === "mouse" && event.buttons === 0) return finish("lost")
+    last = { dx: event.clientX - down.clientX, dy: event.clientY - down.clientY, event }
+    if (!started) {
+      const [x, y] = [Math.abs(last.dx), Math.abs(last.dy)]
+      if (Math.max(x, y) <= slop) return
+      if (axis && (axis === "x" ? x <= y * ratio : y <= x * ratio)) return finish("lost")
+      if (canStart && !canStart(last)) return
+      started = true
+      try {
+        element.setPointerCapture(event.pointerId)
+      } catch {
+        // The pointer may be gone already; the window still hears of it.
+      }
+      onStart?.(last)
+    }
+    onMove?.(last)
+  }
+
+  const up = (event: PointerEvent) => {
+    if (event.pointerId !== down.pointerId) return
+    last = { dx: event.clientX - down.clientX, dy: event.clientY - down.clientY, event }
+    finish("up")
+  }
+
+  const options = { capture: true, signal: listeners.signal }
+  window.addEventListener("pointermove", move, options)
+  window.addEventListener("pointerup", up, options)
+  window.addEventListener("pointercancel", (event) => event.pointerId === down.pointerId && finish("cancel"), options)
+  window.addEventListener("pointerdown", (event) => event.pointerId !== down.pointerId && finish("lost"), options)
+  return () => finish("lost")
+}
+
+export interface LongPressOptions {
+  ms?: number
+  /** A pointer that goes farther than this is no press, px. */
+  slop?: number
+  /** The right mouse button and the system's own long press count too; the system menu stays away. */
+  contextMenu?: boolean
+}
+
+/** Handlers for the element. The click of a press that fired is swallowed. */
+export function useLongPress<E extends HTMLElement = HTMLElement>(
+  onLongPress: (event: MouseEvent, element: E) => void,
+  { ms = 450, slop = 10, contextMenu = false }: LongPressOptions = {},
+) {
+  const current = useRef(onLongPress)
+  current.current = onLongPress
+  const press = useRef({ fired: false, stop: () => {} })
+  useEffect(() => () => press.current.stop(), [])
+
+  const onPointerDown = (event: ReactPointerEvent<E>) => {
+    press.current.stop()
+    press.current.fired = false
+    if (event.button !== 0 || !event.isPrimary) return
+    const element = event.currentTarget
+    const down = event.nativeEvent
+    const listeners = new AbortController()
+    const timer = setTimeout(() => {
+      press.current.fired = true
+      current.current(down, element)
+    }, ms)
+    press.current.stop = () => {
+      clearTimeout(timer)
+      listeners.abort()
+    }
+    const move = (at: PointerEvent) => {
+      if (Math.hypot(at.clientX - down.clientX, at.clientY - down.clientY) > slop) clearTimeout(timer)
+    }
+    const end = () => {
+      press.current.stop()
+      if (press.current.fired) swallowNextClick()
+    }
+    const options = { capture: true, signal: listeners.signal }
+    window.addEventListener("pointermove", move, options)
+    window.addEventListener("pointerup", end, options)
+    window.addEventListener("pointercancel", end, options)
+    // A second finger.
+    window.addEventListener("pointerdown", end, options)
+  }
+
+  const onContextMenu = (event: ReactMouseEvent<E>) => {
+    if (!contextMenu) return
+    event.preventDefault()
+    // A held finger fires ours first and the system's a moment later.
+    if (press.current.fired) return
+    press.current.stop()
+    current.current(event.nativeEvent, event.currentTarget)
+  }
+  return { onPointerDown, onContextMenu }
+}

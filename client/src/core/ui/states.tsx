@@ -1,0 +1,46 @@
+import type { ReactNode } from "react"
+import { Icon, type IconProps } from "./icon.tsx"
+import css from "./states.module.css"
+
+export function Spinner({ size = 22 }: { size?: number }) {
+  return <span className={css.spinner} style={{ width: size, height: size }} role="progressbar" aria-label="Загрузка" />
+}
+
+export interface EmptyProps {
+  icon?: IconProps["name"]
+  title?: ReactNode
+  text?: ReactNode
+  children?: ReactNode
+}
+
+export function Empty({ icon = "chat", title, text, children }: EmptyProps) {
+  return (
+    <div className={css.empty}>
+      <div className={css.picture}>
+        <Icon name={icon} size={40} stroke={1.4} />
+      </div>
+      {title && <div className={css.title}>{title}</div>}
+      {text && <div className={css.text}>{text}</div>}
+      {children}
+    </div>
+  )
+}
+
+export interface LoadErrorProps {
+  /** What failed, in words; an error object tells them itself. */
+  error?: string | { message: string } | null
+  onRetry?: () => void
+}
+
+export function LoadError({ error, onRetry }: LoadErrorProps) {
+  const text = typeof error === "string" ? error : error?.message
+  return (
+    <Empty icon="refresh" title="Не удалось загрузить" text={text || "Проверьте соединение и попробуйте ещё раз"}>
+      {onRetry && (
+        <button type="button" className={`btn primary ${css.retry}`} onClick={() => onRetry()}>
+          Повторить
+        </button>
+      )}
+    </Empty>
+  )
+}

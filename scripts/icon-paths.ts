@@ -1,0 +1,162 @@
+// Writes client/src/core/ui/icon-paths.ts: `npx tsx scripts/icon-paths.ts` after a change here.
+import { readFileSync, writeFileSync } from "node:fs"
+
+const SET = "node_modules/@tabler/icons/icons/outline"
+const TARGET = "client/src/core/ui/icon-paths.ts"
+
+/** Our name → its drawings in the set, or a path of our own where the set has none. */
+const ICONS: Record<string, string> = {
+  back: "chevron-left",
+  send: "send-2",
+  mic: "microphone",
+  attach: "paperclip",
+  phone: "phone",
+  video: "video",
+  camera: "camera",
+  chat: "message-circle",
+  wallet: "wallet",
+  gift: "gift",
+  exchange: "repeat",
+  user: "user",
+  crop: "crop",
+  mapPin: "map-pin",
+  chevron: "chevron-right",
+  volumeOff: "volume-off",
+  volume: "volume",
+  headphones: "headphones",
+  bluetooth: "bluetooth",
+  pip: "picture-in-picture",
+  chevronUp: "chevron-up",
+  poll: "M6 16v-5M12 16v-11M18 16v-8M4 20h16",
+  contact: "user-plus",
+  circleVideo: "M3 12a9 9 0 1 0 18 0a9 9 0 1 0 -18 0M10 8.5v7l5.5 -3.5z",
+  bold: "bold",
+  italic: "italic",
+  underline: "underline",
+  strike: "strikethrough",
+  code: "code",
+  spoiler: "eye-off",
+  cameraFlip: "camera-rotate",
+  rotate: "rotate",
+  flip: "flip-horizontal",
+  brush: "brush",
+  type: "letter-t",
+  undo: "arrow-back-up",
+  at: "at",
+  plus: "plus",
+  search: "search",
+  close: "x",
+  check: "check",
+  checks: "checks",
+  lock: "lock",
+  shield: "shield",
+  download: "download",
+  copy: "copy",
+  qr: "qrcode",
+  arrowUp: "arrow-up",
+  arrowDown: "arrow-down",
+  more: "dots",
+  play: "player-play",
+  pause: "player-pause",
+  file: "file",
+  eye: "eye",
+  eyeOff: "eye-closed",
+  micOff: "microphone-off",
+  videoOff: "video-off",
+  trash: "trash",
+  logout: "logout",
+  settings: "settings",
+  users: "users",
+  telegram: "brand-telegram",
+  whatsapp: "brand-whatsapp",
+  fingerprint: "fingerprint",
+  delete: "backspace",
+  save: "device-floppy",
+  refresh: "refresh",
+  info: "info-circle",
+  warn: "alert-triangle",
+  clock: "clock",
+  calendar: "calendar",
+  monitor: "device-desktop",
+  timer: "stopwatch",
+  bot: "robot",
+  star: "star",
+  coin: "coin",
+  dice: "dice-5",
+  grid: "layout-grid",
+  bell: "bell",
+  bellOff: "bell-off",
+  ban: "ban",
+  blur: "blur",
+  hand: "hand-stop",
+  smile: "mood-smile",
+  pin: "pin",
+  image: "photo",
+  mask: "mask",
+  calc: "calculator",
+  notes: "notes",
+  key: "key",
+  minimize: "minimize",
+  expand: "arrows-diagonal",
+  swap: "arrows-sort",
+  android: "brand-android",
+  windows: "brand-windows",
+  apple: "brand-apple",
+  globe: "world",
+  menu: "menu-2",
+  reply: "corner-up-left",
+  forward: "corner-up-right",
+  edit: "pencil",
+  megaphone: "speakerphone",
+  chart: "chart-line",
+  link: "link",
+  share: "share-2",
+  pinOff: "pinned-off",
+  archive: "archive",
+  folder: "folder",
+  moon: "moon",
+  list: "list",
+  translate: "language",
+  crown: "crown",
+  keyboard: "keyboard",
+  keyboardOff: "keyboard-hide",
+  live: "broadcast",
+}
+
+function drawing(source: string): string {
+  if (source.startsWith("M")) return source
+  const svg = readFileSync(`${SET}/${source}.svg`, "utf8")
+  // The first path of each file is only its invisible frame.
+  return [...svg.matchAll(/ d="([^"]+)"/g)]
+    .map((match) => match[1])
+    .join("")
+    .replace("M0 0h24v24H0z", "")
+}
+
+const short = (value: number) => String(Math.round(value * 100) / 100).replace(/^(-?)0\./, "$1.")
+
+/** The same path in fewer characters. */
+function compact(path: string): string {
+  let out = ""
+  for (const [, command = "", rest = ""] of path.matchAll(/([a-z])([^a-z]*)/gi)) {
+    let letter = command
+    let numbers = [...rest.matchAll(/-?(?:\d+\.?\d*|\.\d+)/g)].map((match) => Number(match[0]))
+    if (letter === "l" && numbers.length === 2) {
+      if (numbers[1] === 0) [letter, numbers] = ["h", [numbers[0]!]]
+      else if (numbers[0] === 0) [letter, numbers] = ["v", [numbers[1]!]]
+    }
+    out += letter
+    numbers.forEach((number, index) => {
+      const text = short(number)
+      out += index === 0 || text.startsWith("-") ? text : ` ${text}`
+    })
+  }
+  return out
+}
+
+const entries = Object.entries(ICONS).map(([name, source]) => `  ${name}: "${compact(drawing(source))}",`)
+const head = `// Made by scripts/icon-paths.ts from the drawings of Tabler Icons (MIT licence, Paweł Kuna).
+export const ICON_PATHS = {
+`
+writeFileSync(TARGET, `${head}${entries.join("\n")}\n} as const\n\nexport type IconName = keyof typeof ICON_PATHS\n`)
+console.log(`${entries.length} icons`)
