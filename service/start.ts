@@ -1,10 +1,12 @@
 import type { Server } from "node:http"
 import { createAdaptorServer } from "@hono/node-server"
+import { privacy } from "./privacy.ts"
+import { push } from "./push.ts"
 import { createService, type Service, type ServiceOptions } from "./service.ts"
 import { testRoutes } from "./test-routes.ts"
 import { users } from "./users.ts"
 
-const families: ((app: Service) => void)[] = [users]
+const families: ((app: Service) => void)[] = [users, privacy, push]
 
 export interface RunningService {
   origins: string[]
