@@ -1,8 +1,14 @@
-import { Component, type ComponentType, type ReactNode, useEffect, useState } from "react"
+import { Component, type ComponentType, createContext, type ReactNode, useContext, useEffect, useState } from "react"
 import css from "./lazy-screen.module.css"
 import { LoadError, Spinner } from "./states.tsx"
 
 export type LazyScreen<P> = ComponentType<P> & { preload(): Promise<void> }
+
+/**
+ * Whoever draws a lazy screen may say what stands there while it loads; its failures then go to the boundary around.
+ * Screens within that screen are on their own again.
+ */
+export const LazyFrame = createContext<{ waiting: ReactNode } | null>(null)
 
 /** `lazyScreen(() => import("…").then((m) => m.X))`: X, loaded when it is first drawn. */
 export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P>>): LazyScreen<P> {
@@ -22,9 +28,11 @@ export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P
     return running
   }
 
+  // biome-ignore lint/correctness/noComponentHookFactories: called once a screen, at module level
   function Lazy(props: P) {
     const [, redraw] = useState(0)
     const [error, setError] = useState<Error>()
+    const frame = useContext(LazyFrame)
     useEffect(() => {
       if (ready || error) return
       let wanted = true
@@ -37,9 +45,17 @@ export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P
       }
     }, [error])
 
+    if (error && frame) throw error
     if (error) return <Failed onRetry={() => setError(undefined)} />
-    if (!ready) return <Waiting />
+    if (!ready) return frame ? frame.waiting : <Waiting />
     const Ready = ready
+    if (frame) {
+      return (
+        <LazyFrame value={null}>
+          <Ready {...props} />
+        </LazyFrame>
+      )
+    }
     return (
       <Guard>
         <Ready {...props} />
