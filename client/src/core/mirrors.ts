@@ -186,7 +186,8 @@ export async function refreshEndpoints(base: string): Promise<void> {
 }
 
 function originOf(host: unknown): string | null {
-  const address = String(host).includes("://") ? String(host) : `https://${host}`
+  if (typeof host !== "string") return null
+  const address = host.includes("://") ? host : `https://${host}`
   if (!URL.canParse(address)) return null
   const { protocol, hostname, origin } = new URL(address)
   return protocol === "https:" || (protocol === "http:" && hostname === "localhost") ? origin : null
