@@ -1,6 +1,6 @@
-import type { ChatRole, ChatType } from "@contract/chat.ts"
-import type { Sealed, ServerTime } from "@contract/common.ts"
-import type { MessageMeta, MessageType, ReadMark } from "@contract/message.ts"
+import type { ChatRole, ChatType } from "../contract/chat.ts"
+import type { Sealed, ServerTime } from "../contract/common.ts"
+import type { MessageMeta, MessageType, ReadMark } from "../contract/message.ts"
 
 export interface ChatRecord {
   id: number
@@ -75,7 +75,8 @@ export interface MessageRecord {
   /** Who still has to confirm the download (ephemeral) or to open it (one view) before the file goes. */
   awaiting?: number[]
   reads: ReadMark[]
-  reactions: Record<string, string>
+  /** One a person, in the order they came. */
+  reactions: { user_id: number; emoji: string }[]
   played_by?: number[]
   once_opened?: number[]
   viewers?: number[]

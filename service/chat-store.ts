@@ -1,4 +1,4 @@
-import type { ServerTime } from "@contract/common.ts"
+import type { ServerTime } from "../contract/common.ts"
 import type { ChatRecord, KeyRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
 import type { State } from "./state.ts"
 
@@ -26,8 +26,17 @@ function firstAfter(line: MessageRecord[], id: number): number {
 
 export type ChatStore = ReturnType<typeof openChatStore>
 
-/** Chats, members, keys and messages, with the indexes that keep a request from looking through all of them. */
-export function openChatStore(state: State) {
+const stores = new WeakMap<State, ChatStore>()
+
+/** Chats, members, keys and messages of a running service: one store for all families. */
+export function chatStore({ state }: { state: State }): ChatStore {
+  const store = stores.get(state) ?? openChatStore(state)
+  stores.set(state, store)
+  return store
+}
+
+/** The indexes keep a request from looking through everything that was ever written. */
+function openChatStore(state: State) {
   const chats = state.table<ChatRecord>("chats")
   const members = state.table<MemberRecord>("chat_members")
   const keys = state.table<KeyRecord>("chat_keys")
@@ -89,7 +98,7 @@ export function openChatStore(state: State) {
     if (!clientId) return messages.remove(message.id)
     const { id, chat_id, sender_id, type, created_at } = message
     const head = { id, chat_id, sender_id, type, created_at, content: "", meta: { client_id: clientId } }
-    const stub: MessageRecord = { ...head, reads: [], reactions: {}, gone: true }
+    const stub: MessageRecord = { ...head, reads: [], reactions: [], gone: true }
     messages.put(stub)
     sent.set(sentKey(sender_id, clientId), stub)
   }

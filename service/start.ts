@@ -1,12 +1,38 @@
 import type { Server } from "node:http"
 import { createAdaptorServer } from "@hono/node-server"
+import { bots } from "./bots.ts"
+import { chats } from "./chats.ts"
+import { groups } from "./groups.ts"
+import { live } from "./live.ts"
+import { marks } from "./marks.ts"
+import { messages } from "./messages.ts"
+import { once } from "./once.ts"
+import { pins } from "./pins.ts"
+import { polls } from "./polls.ts"
 import { privacy } from "./privacy.ts"
 import { push } from "./push.ts"
+import { reactions } from "./reactions.ts"
 import { createService, type Service, type ServiceOptions } from "./service.ts"
 import { testRoutes } from "./test-routes.ts"
+import { uploads } from "./uploads.ts"
 import { users } from "./users.ts"
 
-const families: ((app: Service) => void)[] = [users, privacy, push]
+const families: ((app: Service) => void)[] = [
+  users,
+  privacy,
+  push,
+  bots,
+  chats,
+  groups,
+  live,
+  marks,
+  messages,
+  once,
+  pins,
+  polls,
+  reactions,
+  uploads,
+]
 
 export interface RunningService {
   origins: string[]

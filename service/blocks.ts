@@ -1,0 +1,25 @@
+import { badInput, notFound } from "./failure.ts"
+import type { Service } from "./service.ts"
+
+interface BlockRecord {
+  /** "<who blocks>:<who is blocked>" */
+  id: string
+  at: string
+}
+
+const blocksOf = ({ state }: Service) => state.table<BlockRecord>("blocks")
+
+export const isBlocked = (app: Service, byId: number, userId: number) =>
+  blocksOf(app).get(`${byId}:${userId}`) !== undefined
+
+/** Adds or lifts a block; false when nothing changed. */
+export function setBlock(app: Service, byId: number, userId: number, on: boolean): boolean {
+  if (isBlocked(app, byId, userId) === on) return false
+  if (!on) blocksOf(app).remove(`${byId}:${userId}`)
+  else {
+    if (byId === userId) throw badInput("Себя заблокировать нельзя")
+    if (!app.accounts.users.get(userId)) throw notFound("Пользователь не найден")
+    blocksOf(app).put({ id: `${byId}:${userId}`, at: app.clock.stamp() })
+  }
+  return true
+}

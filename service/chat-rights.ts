@@ -1,0 +1,21 @@
+import type { ChatRecord, MemberRecord } from "./chat-records.ts"
+
+export const ADMIN_RIGHTS = ["info", "delete", "ban", "invite", "pin"] as const
+export const MEMBER_PERMS = ["send", "media", "add", "pin", "info", "calls"] as const
+export type AdminRight = (typeof ADMIN_RIGHTS)[number]
+export type MemberPerm = (typeof MEMBER_PERMS)[number]
+
+export const isAdmin = (member: MemberRecord) => member.role !== "member"
+
+/** An administrator's right; outside groups every administrator has all of them. */
+export function hasRight(chat: ChatRecord, member: MemberRecord, right: AdminRight): boolean {
+  return isAdmin(member) && (chat.type !== "group" || member.rights?.[right] !== false)
+}
+
+/** Only groups restrict their members. An administrator without a right keeps it while plain members have it. */
+export function may(chat: ChatRecord, member: MemberRecord, perm: MemberPerm): boolean {
+  if (chat.type !== "group") return true
+  const right = ADMIN_RIGHTS.find((known) => known === perm)
+  if (isAdmin(member) && (!right || hasRight(chat, member, right))) return true
+  return chat.perms?.[perm] !== false
+}

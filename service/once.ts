@@ -1,0 +1,54 @@
+import { announce, openMessage, releaseFile } from "./chat-ops.ts"
+import { chatStore } from "./chat-store.ts"
+import { badInput, Failure } from "./failure.ts"
+import { fileResponse } from "./files.ts"
+import type { Service } from "./service.ts"
+
+// The bytes can be lost on their way: the same device may ask again, until it says that the view is over.
+const RETRY = 60_000
+
+/** Photos and videos for one view: each recipient gets the file once. */
+export function once(app: Service) {
+  const { http, clock, state } = app
+  const store = chatStore(app)
+
+  const handed = new Map<string, { messageId: number; userId: number; at: number }>()
+  const finish = (key: string) => {
+    const view = handed.get(key)
+    handed.delete(key)
+    const message = view && store.message(view.messageId)
+    if (message) releaseFile(app, message, view.userId)
+  }
+
+  const openOnce = (userId: number, messageId: unknown) => {
+    const entry = openMessage(app, userId, messageId)
+    if (!entry.message.meta.once) throw badInput("Это обычное сообщение")
+    return entry
+  }
+
+  http.get("/api/once/:id{[0-9]+}", ({ user, session, params }) => {
+    const { chat, message } = openOnce(user.id, params.id)
+    const key = `${message.id}:${session.id}`
+    const again = handed.has(key)
+    if (message.once_opened?.includes(user.id) && !again) {
+      throw new Failure(410, "Вы уже открывали это сообщение", "ONCE_OPENED")
+    }
+    if (!message.file || !message.awaiting?.includes(user.id)) {
+      throw new Failure(410, "Файл больше недоступен", "ONCE_GONE")
+    }
+    if (!again) {
+      message.once_opened = [...(message.once_opened ?? []), user.id]
+      handed.set(key, { messageId: message.id, userId: user.id, at: clock.now() })
+      store.saveMessage(message)
+      announce(app, chat, "message:once", () => ({ chat_id: chat.id, message_id: message.id, user_id: user.id }))
+    }
+    return fileResponse(state, message.file)
+  })
+
+  http.post("/api/once/:id{[0-9]+}/done", ({ user, session, params }) => {
+    finish(`${openOnce(user.id, params.id).message.id}:${session.id}`)
+  })
+  clock.everySecond(() => {
+    for (const [key, { at }] of handed) if (clock.now() - at > RETRY) finish(key)
+  })
+}
