@@ -1,0 +1,80 @@
+import { type ReactNode, useEffect, useRef } from "react"
+import { Icon } from "@/core/ui/kit.ts"
+import styles from "./pin-pad.module.css"
+
+interface Props {
+  title: string
+  error?: string
+  /** Digits of a whole PIN, and those entered. */
+  length: number
+  filled: number
+  shake?: boolean
+  /** The key at the bottom left. */
+  left?: ReactNode
+  onDigit: (digit: string) => void
+  onErase: () => void
+}
+
+/** Title, dots and number keys; the keys of a keyboard do the same. */
+export function PinPad({ title, error, length, filled, shake = false, left, onDigit, onErase }: Props) {
+  const root = useRef<HTMLDivElement>(null)
+  const press = useRef({ onDigit, onErase })
+  press.current = { onDigit, onErase }
+
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.ctrlKey || event.metaKey || event.altKey) return
+      // A pad in the settings stays mounted behind the app lock: digits typed there belong to the lock alone.
+      if (!root.current?.getClientRects().length) return
+      if (/^\d$/.test(event.key)) press.current.onDigit(event.key)
+      else if (event.key === "Backspace") press.current.onErase()
+    }
+    window.addEventListener("keydown", onKey)
+    return () => window.removeEventListener("keydown", onKey)
+  }, [])
+
+  return (
+    <div ref={root} className={styles.pad}>
+      <h2 className={styles.title} aria-live="polite">
+        {title}
+      </h2>
+      {error && (
+        <p className={styles.error} role="alert">
+          {error}
+        </p>
+      )}
+      <div
+        className={`${styles.dots} ${shake ? styles.shake : ""}`}
+        role="img"
+        aria-label={`Введено ${filled} из ${length}`}
+      >
+        {Array.from({ length }, (_, i) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the dots are their places
+          <i key={i} className={i < filled ? styles.full : ""} />
+        ))}
+      </div>
+      <div className={styles.keys}>
+        {[..."123456789"].map((digit) => (
+          <button key={digit} type="button" onClick={() => onDigit(digit)}>
+            {digit}
+          </button>
+        ))}
+        {left ?? <span />}
+        <button type="button" onClick={() => onDigit("0")}>
+          0
+        </button>
+        <button type="button" className={styles.plain} aria-label="Стереть" title="Стереть" onClick={onErase}>
+          <Icon name="delete" size={24} />
+        </button>
+      </div>
+    </div>
+  )
+}
+
+export function PadKey({ label, onClick, children }: { label: string; onClick: () => void; children?: ReactNode }) {
+  return (
+    <button type="button" className={styles.plain} aria-label={label} onClick={onClick}>
+      {children ?? label}
+    </button>
+  )
+}

@@ -1,0 +1,32 @@
+import type { SessionReply } from "@contract/auth.ts"
+import { withLock } from "@/core/async.ts"
+import { adoptIdentity, myIdentityPub, requireIdentity, wipeAccountData } from "@/core/key-store.ts"
+import { getLockConfig, type LockConfig } from "@/core/lock.ts"
+import { isSignedIn, saveSession } from "@/core/session.ts"
+
+// All tabs share one database. Without this lock a second tab, opened signed out, would clear away the keys that the
+// first one has just stored for its new account.
+const LOCK = "vm-account"
+
+let wipe: Promise<unknown> = Promise.resolve()
+
+/** Clears what the previous account left here; answers the lock settings that hold from now on. */
+export function wipeUnlessSignedIn(): Promise<LockConfig> {
+  const run = withLock(LOCK, () => (isSignedIn() ? getLockConfig() : wipeAccountData()))
+  wipe = run.catch(() => {})
+  return run
+}
+
+/** To be awaited before a new account's keys are stored: a wipe that still runs would delete them. */
+export async function waitWipe(): Promise<void> {
+  await wipe
+}
+
+/** The last step of every sign-in: the account's keys, stored minutes ago, may have been wiped by another tab since. */
+export function startSession(reply: SessionReply): Promise<void> {
+  return withLock(LOCK, async () => {
+    const identity = await requireIdentity()
+    await adoptIdentity(identity, myIdentityPub() ?? "")
+    saveSession(reply)
+  })
+}

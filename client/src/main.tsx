@@ -1,0 +1,21 @@
+import { createRoot } from "react-dom/client"
+import { applyAppearance, loadSettings } from "@/core/appearance.ts"
+import { initNative } from "@/core/native.ts"
+import { AppRoot } from "@/shell/app-root.tsx"
+import { slots } from "@/shell/slots.ts"
+
+const casino = /^\/casino(\/|$)/.test(location.pathname)
+const Root = (casino && slots.CasinoApp) || AppRoot
+
+if (!casino) applyAppearance(loadSettings())
+void initNative()
+
+const viewport = window.visualViewport
+if (viewport) {
+  const follow = () => document.documentElement.style.setProperty("--vvh", `${viewport.height}px`)
+  follow()
+  viewport.addEventListener("resize", follow)
+}
+
+document.getElementById("boot-splash")?.remove()
+createRoot(document.getElementById("root")!).render(<Root />)

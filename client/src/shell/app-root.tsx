@@ -1,0 +1,65 @@
+import { useCallback, useEffect, useState } from "react"
+import { getAccessToken, isSignedIn, onAuthChange } from "@/core/session.ts"
+import { ToastProvider } from "@/core/ui/kit.ts"
+import { LazyFrame, lazyScreen } from "@/core/ui/lazy-screen.tsx"
+import { LockScreen } from "@/screens.ts"
+import styles from "./app-root.module.css"
+import { CalculatorDisguise } from "./disguise/calculator-disguise.tsx"
+import { NotesDisguise } from "./disguise/notes-disguise.tsx"
+import { ErrorBoundary } from "./error-boundary.tsx"
+import { ShellSkeleton } from "./shell-skeleton.tsx"
+import { SignedOut, useEntry } from "./signed-out.tsx"
+import { useLockGate } from "./use-lock-gate.ts"
+
+const SignedIn = lazyScreen(() => import("./signed-in.tsx").then((m) => m.SignedIn))
+const WAITING = { waiting: <ShellSkeleton /> }
+
+if (isSignedIn()) SignedIn.preload().catch(() => {})
+
+/** The messenger: the app lock before the app, and in it the signed-in or the signed-out screens. */
+export function AppRoot() {
+  const [signedIn, setSignedIn] = useState(isSignedIn)
+  const [notice, setNotice] = useState("")
+  const entry = useEntry(signedIn)
+  const { config, setConfig, unlocked, view, lock, unlock, onCallChange } = useLockGate(signedIn)
+
+  useEffect(() => onAuthChange(() => setSignedIn(getAccessToken() !== null || isSignedIn())), [])
+
+  const onLoggedOut = useCallback((reason?: string) => {
+    setSignedIn(false)
+    if (reason) setNotice(reason)
+  }, [])
+
+  const onAuth = useCallback(() => {
+    setNotice("")
+    setSignedIn(true)
+  }, [])
+
+  if (!config) return null
+  return (
+    <>
+      <div className={unlocked ? styles.app : styles.hidden} aria-hidden={!unlocked || undefined}>
+        <ToastProvider>
+          <ErrorBoundary name="app">
+            {signedIn ? (
+              <LazyFrame value={WAITING}>
+                <SignedIn
+                  onLoggedOut={onLoggedOut}
+                  onLockConfigChanged={setConfig}
+                  lockEnabled={config.enabled}
+                  onLock={lock}
+                  onCallChange={onCallChange}
+                />
+              </LazyFrame>
+            ) : (
+              <SignedOut entry={entry} notice={notice} onAuth={onAuth} />
+            )}
+          </ErrorBoundary>
+        </ToastProvider>
+      </div>
+      {view === "calculator" && <CalculatorDisguise onUnlock={unlock} />}
+      {view === "notes" && <NotesDisguise onUnlock={unlock} />}
+      {view === "pin" && <LockScreen config={config} onResult={unlock} />}
+    </>
+  )
+}

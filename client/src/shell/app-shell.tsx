@@ -1,0 +1,247 @@
+import type { Chat } from "@contract/chat.ts"
+import { Activity, type ReactNode, useEffect, useRef, useState } from "react"
+import { useStore } from "zustand"
+import { APP_NAME } from "@/core/config.ts"
+import type { LockConfig } from "@/core/lock.ts"
+import { Empty, Spinner, useToast } from "@/core/ui/kit.ts"
+import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { useApp, useAppStore } from "@/core/use-app.ts"
+import styles from "./app-shell.module.css"
+import { createCallLink } from "./call-link.ts"
+import { ErrorBoundary } from "./error-boundary.tsx"
+import { type AppTab, createNavigation } from "./navigation.ts"
+import { useP2pNew } from "./neighbours.ts"
+import { ShellOverlays } from "./shell-overlays.tsx"
+import type { ShellParts } from "./shell-parts.ts"
+import { ShellSkeleton } from "./shell-skeleton.tsx"
+import { slots } from "./slots.ts"
+import { TabBar } from "./tab-bar.tsx"
+import { useMediaQuery } from "./use-media-query.ts"
+import { useNotices } from "./use-notices.ts"
+import { useRequests } from "./use-requests.ts"
+import { useUpkeep } from "./use-upkeep.ts"
+
+export interface AppShellProps {
+  onLockConfigChanged: (config: LockConfig) => void
+  lockEnabled: boolean
+  onLock: () => void
+  /** A call is there that shows above the app lock, or no longer. */
+  onCallChange: (exists: boolean) => void
+}
+
+const { ChatsTab, ConversationScreen, CallsTab, WalletScreen, ServicesHub, SettingsScreen } = slots
+const CONTENT: Record<AppTab, unknown> = {
+  chats: ChatsTab,
+  calls: CallsTab,
+  wallet: WalletScreen,
+  services: ServicesHub,
+  settings: SettingsScreen,
+}
+const hasTab = (tab: AppTab) => CONTENT[tab] !== undefined
+
+/** The signed-in frame: tabs, the chat list with the open chat, and what other rooms ask to have opened. */
+export function AppShell(props: AppShellProps) {
+  const { onCallChange } = props
+  const app = useAppStore()
+  const toast = useToast()
+  const [parts] = useState<ShellParts>(() => ({
+    app,
+    toast,
+    place: createNavigation(hasTab),
+    calls: createCallLink(),
+  }))
+  const { ready, bootError } = useApp(({ ready, bootError }) => ({ ready, bootError }))
+  useRequests(parts)
+  useNotices(parts)
+
+  useEffect(() => {
+    const stop = parts.calls.subscribe((calls) => onCallChange(calls.overLock))
+    return () => {
+      stop()
+      onCallChange(false)
+    }
+  }, [parts, onCallChange])
+
+  if (bootError) return <BootError text={bootError} />
+  return ready ? <Frame {...props} parts={parts} /> : <ShellSkeleton />
+}
+
+function BootError({ text }: { text: string }) {
+  const logout = useApp((app) => app.logout)
+  return (
+    <div className={styles.frame}>
+      <Empty icon="warn" title="Не удалось загрузить" text={text}>
+        <div className={styles.buttons}>
+          <button type="button" className="btn primary" onClick={() => location.reload()}>
+            Повторить
+          </button>
+          <button type="button" className="btn ghost" onClick={() => void logout()}>
+            Выйти
+          </button>
+        </div>
+      </Empty>
+    </div>
+  )
+}
+
+/** A chat that was just made may be asked for before the list has it; this long it is waited for. */
+const NEW_CHAT_MS = 10_000
+
+function useOpenChat({ place }: ShellParts): Chat | undefined {
+  const chatId = useStore(place, (now) => now.chatId)
+  const chat = useApp((app) => (chatId === null ? undefined : app.chats.find((one) => one.id === chatId)))
+  const shown = useRef<number | null>(null)
+  if (chat) shown.current = chat.id
+  const missing = chatId !== null && !chat
+
+  useEffect(() => {
+    if (!missing) return
+    const timer = setTimeout(place.closeChat, shown.current === chatId ? 0 : NEW_CHAT_MS)
+    return () => clearTimeout(timer)
+  }, [missing, chatId, place])
+  return chat
+}
+
+function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProps & { parts: ShellParts }) {
+  const { place, calls } = parts
+  const now = useStore(place)
+  const startCall = useStore(calls, (state) => state.start)
+  const groupCall = useStore(calls, (state) => state.group)
+  const wide = useMediaQuery("(min-width: 900px)")
+  const chat = useOpenChat(parts)
+  const unread = useUpkeep(chat?.id ?? null)
+  const p2pNew = useP2pNew()
+
+  const { tab, resets } = now
+  const onChats = tab === "chats"
+  const split = wide && onChats
+  const bar = wide || !onChats || !chat
+  const [openChat] = useState(() => (one: Chat) => place.openChat(one.id))
+  useDismiss(
+    LEVELS.screen,
+    () => place.setState({ chatId: null, settingsOpen: false }),
+    onChats && (chat !== undefined || now.settingsOpen),
+  )
+
+  return (
+    <div className={styles.frame}>
+      <main className={`${styles.main} ${split ? styles.split : ""} ${bar && !wide ? styles.aboveBar : ""}`}>
+        {/* Kept while a chat covers it or another tab is open: coming back, the person finds the place they left. */}
+        <Activity mode={split || (onChats && !chat) ? "visible" : "hidden"}>
+          <div className={styles.list}>
+            <Pane name="чаты">
+              {ChatsTab && (
+                <ChatsTab
+                  activeId={chat?.id ?? null}
+                  onOpen={openChat}
+                  onOpenSettings={SettingsScreen && (() => place.setState({ settingsOpen: true }))}
+                  hiddenRequest={now.hidden}
+                  onHiddenHandled={() => place.setState({ hidden: null })}
+                />
+              )}
+              {SettingsScreen && now.settingsOpen && (
+                <div className={styles.over}>
+                  <SettingsScreen
+                    onBack={() => place.setState({ settingsOpen: false })}
+                    onLockConfigChanged={onLockConfigChanged}
+                  />
+                </div>
+              )}
+            </Pane>
+          </div>
+        </Activity>
+        {onChats && (chat || split) && (
+          <div className={styles.chat}>
+            <Pane name="чат" resetKey={chat?.id}>
+              {chat && ConversationScreen ? (
+                <ConversationScreen
+                  key={chat.id}
+                  chat={chat}
+                  onBack={place.closeChat}
+                  onCall={startCall}
+                  groupCall={groupCall}
+                />
+              ) : (
+                <NoChat />
+              )}
+            </Pane>
+          </div>
+        )}
+        {tab === "calls" && CallsTab && (
+          <Pane name="звонки" column>
+            <CallsTab key={resets.calls} />
+          </Pane>
+        )}
+        {tab === "wallet" && WalletScreen && (
+          <Pane name="кошелёк" column>
+            <WalletScreen
+              key={`${resets.wallet}/${now.wallet?.at ?? ""}`}
+              initialP2P={now.wallet?.p2p ?? null}
+              initialDeal={now.wallet?.deal ?? null}
+              p2pNew={p2pNew}
+            />
+          </Pane>
+        )}
+        {tab === "services" && ServicesHub && (
+          <Pane name="сервисы" column>
+            <ServicesHub
+              resetTick={resets.services}
+              onOpenChat={openChat}
+              lockEnabled={lockEnabled}
+              onLock={onLock}
+              openRequest={now.product}
+              manageRequest={now.manage}
+              onRequestHandled={() => place.setState({ product: null })}
+              onManageHandled={() => place.setState({ manage: null })}
+            />
+          </Pane>
+        )}
+        {tab === "settings" && SettingsScreen && (
+          <Pane name="настройки" column>
+            <SettingsScreen key={resets.settings} onLockConfigChanged={onLockConfigChanged} />
+          </Pane>
+        )}
+      </main>
+      {bar && <TabBar place={place} has={hasTab} badges={{ chats: unread, wallet: p2pNew }} />}
+      <ShellOverlays parts={parts} resting={split || !onChats || !chat} />
+    </div>
+  )
+}
+
+interface PaneProps {
+  name: string
+  resetKey?: number
+  /** On a wide window the content keeps to a column in the middle. */
+  column?: boolean
+  children: ReactNode
+}
+
+function Pane({ name, resetKey, column, children }: PaneProps) {
+  return (
+    <div className={column ? styles.column : styles.pane}>
+      <ErrorBoundary name={name} resetKey={resetKey}>
+        <LazyFrame value={LOADING}>{children}</LazyFrame>
+      </ErrorBoundary>
+    </div>
+  )
+}
+
+const LOADING = {
+  waiting: (
+    <div className={styles.loading}>
+      <Spinner />
+    </div>
+  ),
+}
+
+function NoChat() {
+  return (
+    <div className={styles.empty}>
+      <img src="/logo-mark-256.png" alt="" width={96} height={96} />
+      <b>Выберите чат</b>
+      <span>Сквозное шифрование · {APP_NAME}</span>
+    </div>
+  )
+}

@@ -1,0 +1,41 @@
+import { isCallBypass, setCallBypass } from "@/core/lock.ts"
+
+/** How long a call that the phone announced may take to appear. A ring cancelled before that leaves no call behind. */
+const ANNOUNCED_MS = 45_000
+
+/** Keeps the app from locking itself while a call runs or was announced by the phone. */
+export function createCallBypass() {
+  let exists = false
+  let announcedUntil = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const apply = () => setCallBypass(exists || announcedUntil > 0)
+  const forget = () => {
+    clearTimeout(timer)
+    announcedUntil = 0
+  }
+  const expire = () => {
+    forget()
+    apply()
+  }
+
+  return {
+    setExists(on: boolean) {
+      exists = on
+      apply()
+    },
+    announce() {
+      clearTimeout(timer)
+      announcedUntil = Date.now() + ANNOUNCED_MS
+      timer = setTimeout(expire, ANNOUNCED_MS)
+      apply()
+    },
+    ended: expire,
+    holds(): boolean {
+      // Timers of a hidden page are late: the question comes before the timer does.
+      if (announcedUntil > 0 && Date.now() >= announcedUntil) expire()
+      return isCallBypass()
+    },
+    stop: forget,
+  }
+}

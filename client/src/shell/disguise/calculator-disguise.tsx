@@ -1,0 +1,61 @@
+import { useRef, useState } from "react"
+import { verifyPin } from "@/core/lock.ts"
+import { CLEARED, KEYS, press, typedPin } from "./calculator.ts"
+import styles from "./calculator-disguise.module.css"
+
+export interface DisguiseProps {
+  onUnlock: (result: "ok" | "duress") => void
+}
+
+const LABELS: Record<string, string> = {
+  C: "Сброс",
+  "±": "Сменить знак",
+  "%": "Процент",
+  "÷": "Разделить",
+  "×": "Умножить",
+  "−": "Вычесть",
+  "+": "Сложить",
+  "=": "Равно",
+}
+
+const look = (key: string) => {
+  if (key === "=") return styles.equals
+  return "C±%÷×−+".includes(key) ? styles.light : key === "0" ? styles.zero : ""
+}
+
+export function CalculatorDisguise({ onUnlock }: DisguiseProps) {
+  const [state, setState] = useState(CLEARED)
+  const current = useRef(state)
+
+  async function onKey(key: string) {
+    const pin = key === "=" ? typedPin(current.current) : null
+    if (pin) {
+      const result = await verifyPin(pin).catch(() => "bad" as const)
+      if (result !== "bad") onUnlock(result)
+      return
+    }
+    current.current = press(current.current, key)
+    setState(current.current)
+  }
+
+  return (
+    <div className={styles.screen}>
+      <div className={styles.calculator}>
+        <output className={styles.display}>{state.display}</output>
+        <div className={styles.keys}>
+          {KEYS.map((key) => (
+            <button
+              key={key}
+              type="button"
+              className={look(key)}
+              aria-label={LABELS[key]}
+              onClick={() => void onKey(key)}
+            >
+              {key}
+            </button>
+          ))}
+        </div>
+      </div>
+    </div>
+  )
+}

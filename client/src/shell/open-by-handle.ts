@@ -1,0 +1,54 @@
+import type { ResolvedUserReply, User } from "@contract/user.ts"
+import { api } from "@/core/api.ts"
+import type { Navigation } from "./navigation.ts"
+import type { ShellParts } from "./shell-parts.ts"
+
+const sameName = (one: { username?: string | null }, handle: string) => one.username?.toLowerCase() === handle
+
+/** Whoever carries exactly this name, found by search or, hidden from it, by the name itself. */
+const lookups: ((handle: string) => Promise<User | undefined>)[] = [
+  async (handle) => {
+    const found = await api<{ bots?: User[]; users?: User[] }>(`/api/search?q=${encodeURIComponent(handle)}`)
+    return [...(found.bots ?? []), ...(found.users ?? [])].find((one) => sameName(one, handle))
+  },
+  async (handle) => {
+    const { user } = await api<ResolvedUserReply>(`/api/users/resolve?username=${encodeURIComponent(handle)}`)
+    return user?.is_bot ? undefined : user
+  },
+]
+
+/** True until the person goes somewhere else. */
+function stays(place: Navigation): () => boolean {
+  const { tab, chatId } = place.getState()
+  return () => place.getState().tab === tab && place.getState().chatId === chatId
+}
+
+/** Opens whoever or whatever carries the name: a known chat, a person or bot, else a channel or group to join. */
+export async function openByHandle(value: unknown, { app, place, toast }: ShellParts): Promise<void> {
+  const handle = String(value ?? "")
+    .replace(/^@/, "")
+    .toLowerCase()
+  if (!handle) return
+  const { user, chats, createDirect } = app.getState()
+  if (sameName(user, handle)) {
+    toast("Это ваш контакт — им можно поделиться в Настройках", "info")
+    return
+  }
+  const known = chats.find((chat) => sameName(chat, handle))
+  if (known) return place.openChat(known.id)
+
+  const wanted = stays(place)
+  for (const lookup of lookups) {
+    try {
+      const found = await lookup(handle)
+      if (!wanted()) return
+      if (!found) continue
+      const chat = await createDirect(found)
+      if (wanted()) place.openChat(chat.id)
+      return
+    } catch (error) {
+      console.warn("[open]", error)
+    }
+  }
+  if (wanted()) place.setState({ join: { username: handle } })
+}

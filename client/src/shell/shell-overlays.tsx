@@ -1,0 +1,176 @@
+import { type ReactNode, useRef } from "react"
+import { useStore } from "zustand"
+import { REVIEW_MODE } from "@/core/config.ts"
+import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
+import { useAction } from "@/core/use-action.ts"
+import { useApp } from "@/core/use-app.ts"
+import { ErrorBoundary } from "./error-boundary.tsx"
+import type { Place } from "./navigation.ts"
+import { NewSessionSheet } from "./new-session-sheet.tsx"
+import type { ShellParts } from "./shell-parts.ts"
+import { slots } from "./slots.ts"
+
+const {
+  CallHost,
+  DealCreateSheet,
+  JoinByLinkSheet,
+  LegalHost,
+  ListingSheet,
+  LoginApprovals,
+  NeedFundsHost,
+  OnboardingTour,
+  P2PCaseScreen,
+  PasswordChangeSheet,
+  PopupAdScheduler,
+  QrApproveSheet,
+  RulesSheet,
+  SellerSheet,
+  StickerPacksHost,
+} = slots
+
+/** What floats above the tabs: some always there and unseen, most of it opened by a request. */
+export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: boolean }) {
+  const { app, place, calls } = parts
+  const { rules, join, qr, deal, shop, listing, caseId, newSession, passwordChange } = useStore(place)
+  const { user, tourDue, finishTour } = useApp(({ user, tourDue, finishTour }) => ({ user, tourDue, finishTour }))
+  const calling = useStore(calls, (state) => state.busy)
+  const clear = (request: Partial<Place>) => () => place.setState(request)
+  // Nobody is shown an advertisement right after the tour.
+  const toured = useRef(false)
+  toured.current ||= tourDue
+  const [askSupport] = useAction(async () => {
+    const chat = await app.getState().openServiceChat("support")
+    place.openChat(chat.id)
+  })
+
+  return (
+    <>
+      {CallHost && (
+        <Always>
+          <CallHost link={calls} me={user} />
+        </Always>
+      )}
+      {OnboardingTour && tourDue && (
+        <Always>
+          <OnboardingTour onDone={finishTour} />
+        </Always>
+      )}
+      {RulesSheet && rules && (
+        <Asked name="правила" onClose={clear({ rules: null })}>
+          {(onClose) => <RulesSheet open section={rules.section} onClose={onClose} />}
+        </Asked>
+      )}
+      {LegalHost && (
+        <Always>
+          <LegalHost onSupport={() => void askSupport()} />
+        </Always>
+      )}
+      {PopupAdScheduler && (
+        <Always>
+          <PopupAdScheduler review={REVIEW_MODE} blocked={toured.current || calling} resting={resting} />
+        </Always>
+      )}
+      {JoinByLinkSheet && join && (
+        <Asked name="приглашение" onClose={clear({ join: null })}>
+          {(onClose) => (
+            <JoinByLinkSheet
+              query={join}
+              onClose={onClose}
+              onJoined={(chat) => {
+                onClose()
+                place.openChat(chat.id)
+              }}
+            />
+          )}
+        </Asked>
+      )}
+      {QrApproveSheet && qr && (
+        <Asked name="вход по QR" onClose={clear({ qr: null })}>
+          {(onClose) => <QrApproveSheet initial={qr} onClose={onClose} />}
+        </Asked>
+      )}
+      {DealCreateSheet && deal && (
+        <Asked name="сделка" onClose={clear({ deal: null })}>
+          {(onClose) => <DealCreateSheet open prefill={deal} onClose={onClose} />}
+        </Asked>
+      )}
+      {SellerSheet && shop && (
+        <Asked name="магазин" onClose={clear({ shop: null })}>
+          {(onClose) => (
+            <SellerSheet
+              open
+              username={shop}
+              onClose={onClose}
+              onOpenListing={(one) => place.setState({ listing: one.id })}
+              onOpenChat={(chat) => {
+                onClose()
+                place.openChat(chat.id)
+              }}
+            />
+          )}
+        </Asked>
+      )}
+      {ListingSheet && listing !== null && (
+        <Asked name="объявление" onClose={clear({ listing: null })}>
+          {(onClose) => <ListingSheet open id={listing} onClose={onClose} />}
+        </Asked>
+      )}
+      {NeedFundsHost && (
+        <Always>
+          <NeedFundsHost />
+        </Always>
+      )}
+      {P2PCaseScreen && caseId !== null && (
+        <Asked name="спор" onClose={clear({ caseId: null })}>
+          {(onClose) => <P2PCaseScreen key={caseId} asScreen id={caseId} onBack={onClose} />}
+        </Asked>
+      )}
+      {StickerPacksHost && (
+        <Always>
+          <StickerPacksHost />
+        </Always>
+      )}
+      {PasswordChangeSheet && passwordChange && (
+        <Asked name="пароль" onClose={clear({ passwordChange: false })}>
+          {(onClose) => <PasswordChangeSheet onClose={onClose} />}
+        </Asked>
+      )}
+      {LoginApprovals && (
+        <Always>
+          <LoginApprovals />
+        </Always>
+      )}
+      <NewSessionSheet
+        session={newSession}
+        onClose={(session) => place.getState().newSession === session && place.setState({ newSession: null })}
+        onEnded={() => place.setState({ passwordChange: true })}
+      />
+    </>
+  )
+}
+
+const UNSEEN = { waiting: null }
+
+function Always({ children }: { children: ReactNode }) {
+  return (
+    <ErrorBoundary silent>
+      <LazyFrame value={UNSEEN}>{children}</LazyFrame>
+    </ErrorBoundary>
+  )
+}
+
+function Asked({
+  name,
+  onClose,
+  children,
+}: {
+  name: string
+  onClose: () => void
+  children: (onClose: () => void) => ReactNode
+}) {
+  return (
+    <ErrorBoundary name={name} onClose={onClose}>
+      <LazyFrame value={UNSEEN}>{children(onClose)}</LazyFrame>
+    </ErrorBoundary>
+  )
+}

@@ -1,0 +1,12 @@
+import type { ShowToast } from "@/core/ui/toasts.tsx"
+import type { AppStore } from "@/core/use-app.ts"
+import type { CallLink } from "./call-link.ts"
+import type { Navigation } from "./navigation.ts"
+
+/** What a request from outside needs to open something. Fixed for the shell's life. */
+export interface ShellParts {
+  app: AppStore
+  place: Navigation
+  calls: CallLink
+  toast: ShowToast
+}

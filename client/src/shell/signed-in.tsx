@@ -1,0 +1,24 @@
+import { useEffect } from "react"
+import { AppProvider } from "@/core/app-provider.tsx"
+import { initPush } from "@/core/push.ts"
+import { AppShell, type AppShellProps } from "./app-shell.tsx"
+import { slots } from "./slots.ts"
+
+const { DeviceSetupHost, PasswordConfirmHost } = slots
+
+/** Mounted anew by every sign-in: each registers this device for the person's notifications. */
+function PushInit() {
+  useEffect(() => void initPush(), [])
+  return null
+}
+
+export function SignedIn({ onLoggedOut, ...shell }: AppShellProps & { onLoggedOut: (reason?: string) => void }) {
+  return (
+    <AppProvider onLoggedOut={onLoggedOut}>
+      <PushInit />
+      {DeviceSetupHost && <DeviceSetupHost />}
+      {PasswordConfirmHost && <PasswordConfirmHost />}
+      <AppShell {...shell} />
+    </AppProvider>
+  )
+}

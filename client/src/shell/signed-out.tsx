@@ -1,0 +1,59 @@
+import { useEffect, useState } from "react"
+import { inviteFromPath, shouldShowWelcome } from "@/account/shared/invite.ts"
+import { isNative } from "@/core/platform.ts"
+import { readKey, writeKey } from "@/core/storage.ts"
+import { slots } from "./slots.ts"
+
+const { WelcomeScreen, AuthScreen } = slots
+
+/** How the person came here; read at the start, before the address changes. */
+function readEntry(signedIn: boolean) {
+  const query = new URLSearchParams(location.search)
+  const invite = isNative || signedIn ? null : inviteFromPath()
+  const register = query.get("tab") === "register"
+  const welcome = !register && !isNative && !signedIn && (invite !== null || shouldShowWelcome())
+  return { invite, register, welcome, ref: query.get("ref") }
+}
+
+/** Belongs to the app root: a later sign-out finds the screens as they were. */
+export function useEntry(signedIn: boolean) {
+  const [{ invite, register, welcome: welcomeFirst, ref }] = useState(() => readEntry(signedIn))
+  const [welcome, setWelcome] = useState(welcomeFirst)
+  const [tab, setTab] = useState<"login" | "register">(register || invite ? "register" : "login")
+
+  useEffect(() => {
+    if (ref !== null) {
+      writeKey("vm_ref", ref)
+      history.replaceState(history.state, "", location.pathname)
+    } else if (invite?.contact && !readKey("vm_ref")) writeKey("vm_ref", invite.name)
+  }, [ref, invite])
+
+  return { invite, welcome, setWelcome, tab, setTab }
+}
+
+interface Props {
+  entry: ReturnType<typeof useEntry>
+  notice: string
+  onAuth: () => void
+}
+
+export function SignedOut({ entry, notice, onAuth }: Props) {
+  const { invite, welcome, setWelcome, tab, setTab } = entry
+  const goTo = (next: typeof tab) => {
+    setTab(next)
+    setWelcome(false)
+  }
+  if (welcome && WelcomeScreen) {
+    return <WelcomeScreen invite={invite} onContinue={() => goTo("login")} onRegister={() => goTo("register")} />
+  }
+  if (!AuthScreen) return null
+  const invited = invite ? `После входа откроется ${invite.contact ? "чат с " : ""}@${invite.name}` : ""
+  return (
+    <AuthScreen
+      notice={notice || invited}
+      initialTab={tab}
+      onAuth={onAuth}
+      onGetApp={isNative || !WelcomeScreen ? undefined : () => setWelcome(true)}
+    />
+  )
+}

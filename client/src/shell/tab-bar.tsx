@@ -1,0 +1,44 @@
+import { useStore } from "zustand"
+import { Icon } from "@/core/ui/kit.ts"
+import type { AppTab, Navigation } from "./navigation.ts"
+import styles from "./tab-bar.module.css"
+
+const TABS: { key: AppTab; label: string; icon: string }[] = [
+  { key: "chats", label: "Чаты", icon: "chat" },
+  { key: "calls", label: "Звонки", icon: "phone" },
+  { key: "wallet", label: "Кошелёк", icon: "wallet" },
+  { key: "services", label: "Продукты", icon: "grid" },
+  { key: "settings", label: "Настройки", icon: "settings" },
+]
+
+interface Props {
+  place: Navigation
+  has: (tab: AppTab) => boolean
+  badges: Partial<Record<AppTab, number>>
+}
+
+export function TabBar({ place, has, badges }: Props) {
+  const current = useStore(place, (now) => now.tab)
+  return (
+    <nav className={styles.bar} aria-label="Разделы">
+      {TABS.filter((tab) => has(tab.key)).map(({ key, label, icon }) => {
+        const count = badges[key] ?? 0
+        return (
+          <button
+            key={key}
+            type="button"
+            className={styles.tab}
+            aria-current={key === current ? "page" : undefined}
+            onClick={() => place.pressTab(key)}
+          >
+            <span className={styles.icon}>
+              <Icon name={icon} size={23} stroke={key === current ? 2.1 : 1.8} />
+              {count > 0 && <span className={`badge ${styles.badge}`}>{count > 99 ? "99+" : count}</span>}
+            </span>
+            <span className={styles.label}>{label}</span>
+          </button>
+        )
+      })}
+    </nav>
+  )
+}

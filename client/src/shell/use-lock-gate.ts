@@ -1,0 +1,145 @@
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { flushSync } from "react-dom"
+import { wipeUnlessSignedIn } from "@/account/shared/session-guard.ts"
+import { REVIEW_MODE } from "@/core/config.ts"
+import {
+  ensureDuressToken,
+  getLockConfig,
+  type LockConfig,
+  markUnlocked,
+  type PinResult,
+  selfDestruct,
+} from "@/core/lock.ts"
+import { endIncomingSession, pendingCallAction, setStatusBarStyle } from "@/core/native.ts"
+import { isDesktop } from "@/core/platform.ts"
+import { isSignedIn } from "@/core/session.ts"
+import { writeKey } from "@/core/storage.ts"
+import { listen } from "@/core/window-events.ts"
+import { createCallBypass } from "./call-bypass.ts"
+import { setDisguiseTitle } from "./document-title.ts"
+
+export type LockView = "pin" | "calculator" | "notes"
+
+const DISGUISE_TITLES = { pin: "", calculator: "Калькулятор", notes: "Заметки" }
+
+export function awayTooLong(hiddenAt: number, autoLockSec: number, now: number): boolean {
+  return autoLockSec === 0 || now - hiddenAt > autoLockSec * 1000
+}
+
+function lockView(config: LockConfig): LockView {
+  if (isDesktop) return "pin"
+  return config.disguise === "calculator" || config.disguise === "notes" ? config.disguise : "pin"
+}
+
+/** The app lock: its settings, whether it is open, and what stands before the app while it isn't. */
+export function useLockGate(signedIn: boolean) {
+  const [config, setConfig] = useState<LockConfig | null>(null)
+  const [unlocked, setUnlocked] = useState(false)
+  const [callExists, setCallExists] = useState(false)
+  const bypass = useRef<ReturnType<typeof createCallBypass>>(undefined)
+  bypass.current ??= createCallBypass()
+  const calls = bypass.current
+
+  useEffect(() => {
+    let gone = false
+    void (async () => {
+      const next = isSignedIn() ? await getLockConfig() : await wipeUnlessSignedIn().catch(getLockConfig)
+      const action = await pendingCallAction().catch(() => null)
+      if (gone) return
+      // Nobody else removes this mark: left there, it would announce the same call at every reload.
+      writeKey("vm:incoming-call", null, globalThis.sessionStorage)
+      if (action || (next.enabled && (window as { __vmCallBypass?: boolean }).__vmCallBypass)) calls.announce()
+      if (!next.enabled) setUnlocked(true)
+      setConfig(next)
+      if (isSignedIn() && next.duress && !next.duressToken) ensureDuressToken().catch(() => {})
+    })()
+    return () => {
+      gone = true
+      calls.stop()
+    }
+  }, [calls])
+
+  const wasSignedIn = useRef(signedIn)
+  useEffect(() => {
+    const signedOut = wasSignedIn.current && !signedIn
+    wasSignedIn.current = signedIn
+    if (!signedOut) return
+    wipeUnlessSignedIn().then(
+      (next) => {
+        setConfig(next)
+        setUnlocked(true)
+      },
+      (error) => console.warn("[wipe]", error),
+    )
+  }, [signedIn])
+
+  useEffect(() => {
+    const stops = [
+      listen("vm:incoming-call", calls.announce),
+      listen("vm:accept-call", calls.announce),
+      listen("vm:decline-call", calls.announce),
+      listen("vm:call-ended", () => {
+        endIncomingSession()
+        calls.ended()
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [calls])
+
+  const onCallChange = useCallback(
+    (exists: boolean) => {
+      setCallExists(exists)
+      calls.setExists(exists)
+    },
+    [calls],
+  )
+
+  const enabled = config?.enabled === true
+  const autoLockSec = config?.autoLockSec ?? 0
+  useEffect(() => {
+    if (!enabled) return
+    let hiddenAt = 0
+    const onVisibility = () => {
+      if (document.visibilityState === "hidden") hiddenAt = Date.now()
+      // At once: a frame painted in between would show the open chat to whoever picked the phone up.
+      else if (hiddenAt && !calls.holds() && awayTooLong(hiddenAt, autoLockSec, Date.now()))
+        flushSync(() => setUnlocked(false))
+    }
+    document.addEventListener("visibilitychange", onVisibility)
+    return () => document.removeEventListener("visibilitychange", onVisibility)
+  }, [enabled, autoLockSec, calls])
+
+  const callShown = !unlocked && callExists
+  useLayoutEffect(() => {
+    document.body.classList.toggle("vm-locked", !unlocked)
+    document.body.classList.toggle("vm-call-shown", callShown)
+    return () => document.body.classList.remove("vm-locked", "vm-call-shown")
+  }, [unlocked, callShown])
+
+  const view = config && !unlocked ? lockView(config) : null
+  const disguised = view !== null && view !== "pin"
+  useLayoutEffect(() => {
+    setDisguiseTitle(view ? DISGUISE_TITLES[view] : "")
+  }, [view])
+  useEffect(() => {
+    setStatusBarStyle(!(disguised && !REVIEW_MODE) && document.documentElement.dataset.theme === "light")
+  }, [disguised])
+
+  const lock = useCallback(() => {
+    if (enabled) setUnlocked(false)
+  }, [enabled])
+
+  const unlock = useCallback(async (result: PinResult) => {
+    if (result === "duress") {
+      await selfDestruct().catch(() => {})
+      location.reload()
+      return
+    }
+    markUnlocked()
+    setUnlocked(true)
+  }, [])
+
+  return { config, setConfig, unlocked, view, lock, unlock, onCallChange }
+}
