@@ -1,5 +1,5 @@
 import type { Sealed } from "@contract/common.ts"
-import { runSerial, withLock } from "./async.ts"
+import { runSerial, withLock, withTimeout } from "./async.ts"
 import { type Bytes, base64, decryptFromBase64, encryptToBase64, newKey, newKeyPair, publicKeyOf } from "./crypto.ts"
 import { deleteLocalDb, idb, isLocalDbGone, LOCAL_WIPE, type Store, transact } from "./local-db.ts"
 import { type LockConfig, patchLock, resetLock } from "./lock-config.ts"
@@ -327,7 +327,8 @@ export function wipeLocalData(): Promise<void> {
     forgetKeys()
     for (const step of steps) {
       try {
-        await step()
+        // One that hangs must not keep the rest from being deleted.
+        await withTimeout(Promise.resolve(step()), 3000)
       } catch (error) {
         console.warn("[wipe]", error)
       }
