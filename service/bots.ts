@@ -69,25 +69,10 @@ export function botHears(app: Service, chat: ChatRecord, message?: MessageRecord
   }, ANSWER_DELAY).unref()
 }
 
+/** The bots that are there from the start. */
 export function bots(app: Service) {
-  const { http, accounts } = app
   for (const { username, name, about } of Object.values(SCRIPTS)) {
     if (findBot(app, username)) continue
-    accounts.addUser({ username, about, display_name: name, is_bot: true, official: true })
+    app.accounts.addUser({ username, about, display_name: name, is_bot: true, official: true })
   }
-
-  http.get("/api/bots/find", ({ query }) => {
-    const text = (query.q ?? "").trim().replace(/^@/, "").toLowerCase()
-    const fits = ({ username, display_name }: UserRecord) =>
-      username.includes(text) || display_name.toLowerCase().includes(text)
-    const found = text ? accounts.users.filter((user) => user.is_bot === true && fits(user)) : []
-    return {
-      bots: found.map(({ id, username, display_name, about }) => ({
-        user_id: id,
-        username,
-        name: display_name,
-        about,
-      })),
-    }
-  })
 }

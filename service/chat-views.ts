@@ -12,7 +12,9 @@ import type { Service } from "./service.ts"
 /** A person of a chat; a deleted account keeps its place in the history. */
 export function personOf(app: Service, readerId: number, userId: number): User {
   const user = app.accounts.users.get(userId)
-  return user ? personFor(app, readerId, user) : { id: userId, username: "", display_name: "Удалённый аккаунт" }
+  if (user) return personFor(app, readerId, user)
+  const identity_pub = app.accounts.departed.get(userId)?.identity_pub
+  return { id: userId, username: "", display_name: "Удалённый аккаунт", identity_pub }
 }
 
 export function reactionsFor(readerId: number, message: MessageRecord): Reaction[] {

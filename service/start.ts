@@ -17,7 +17,7 @@ import { testRoutes } from "./test-routes.ts"
 import { uploads } from "./uploads.ts"
 import { users } from "./users.ts"
 
-const families: ((app: Service) => void)[] = [
+export const families: ((app: Service) => void)[] = [
   users,
   privacy,
   push,

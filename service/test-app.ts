@@ -1,0 +1,82 @@
+import { randomBytes } from "node:crypto"
+import type { Chat } from "../contract/chat.ts"
+import type { ApiErrorBody } from "../contract/common.ts"
+import type { Message } from "../contract/message.ts"
+import type { UserRecord } from "./accounts.ts"
+import { createService } from "./service.ts"
+import { families } from "./start.ts"
+
+export const seal = (size = 72) => randomBytes(size).toString("base64")
+
+export type Person = Awaited<ReturnType<Awaited<ReturnType<typeof openTestApp>>["person"]>>
+
+/** The whole service without ports: requests go straight to the routes, events into each person's list. */
+export async function openTestApp() {
+  const app = await createService({ ports: [], test: true })
+  const heard = new Map<number, { event: string; payload: unknown }[]>()
+  app.sockets.sendTo = (users, event, makePayload) => {
+    for (const id of typeof users === "number" ? [users] : new Set(users)) {
+      // As on the wire: what changes later must not change what was heard.
+      const payload = structuredClone(makePayload(id))
+      heard.set(id, [...(heard.get(id) ?? []), { event, payload }])
+    }
+  }
+  for (const family of families) family(app)
+
+  const person = (name: string, more?: Partial<UserRecord>) => {
+    const user = app.accounts.addUser({ username: name, display_name: name, identity_pub: seal(32), ...more })
+    const { session } = app.accounts.addSession({ user_id: user.id, device: "test", ip: "" })
+    const request = async (method: string, path: string, body?: unknown): Promise<Response> => {
+      const headers: Record<string, string> = { authorization: `Bearer ${app.accounts.accessToken(session)}` }
+      if (body instanceof Uint8Array) headers["content-type"] = "application/octet-stream"
+      else if (body !== undefined && !(body instanceof FormData)) headers["content-type"] = "application/json"
+      const raw = body instanceof Uint8Array || body instanceof FormData
+      const init = {
+        method,
+        headers,
+        body: raw ? (body as BodyInit) : body === undefined ? undefined : JSON.stringify(body),
+      }
+      return app.http.hono.request(path, init, { incoming: { socket: {} } })
+    }
+    /** The answer's JSON; a refusal answers its status with the code. */
+    const call = async <T = { chat: Chat }>(method: string, path: string, body?: unknown): Promise<T> => {
+      const response = await request(method, path, body)
+      const json = await response.json()
+      if (!response.ok)
+        throw Object.assign(new Error((json as ApiErrorBody).error), { status: response.status, ...json })
+      return json as T
+    }
+    return {
+      id: user.id,
+      user,
+      request,
+      call,
+      keyFor: (...people: { id: number }[]) => people.map(({ id }) => ({ user_id: id, sealed_key: seal() })),
+      say: (chat: { id: number }, more?: object) =>
+        call<{ message: Message }>("POST", `/api/chats/${chat.id}/messages`, {
+          ...{ type: "e2e", content: seal(), client_id: randomBytes(8).toString("hex") },
+          ...more,
+        }).then((answer) => answer.message),
+      history: (chat: { id: number }, query = "") =>
+        call<{ messages: Message[] }>("GET", `/api/chats/${chat.id}/messages${query}`).then(
+          (answer) => answer.messages,
+        ),
+      chat: (id: number) =>
+        call<{ chats: Chat[] }>("GET", "/api/chats").then(({ chats }) => chats.find((chat) => chat.id === id)),
+      /** What came on the socket since the last look. */
+      hears() {
+        const events = heard.get(user.id) ?? []
+        heard.delete(user.id)
+        return events
+      },
+    }
+  }
+  return {
+    app,
+    person,
+    close() {
+      app.clock.stop()
+      app.state.close()
+    },
+  }
+}
