@@ -6,7 +6,7 @@ import {
   newKeyPair,
   newSalt,
 } from "../client/src/core/crypto.ts"
-import type { AuthReply, Me } from "../contract/auth.ts"
+import type { AuthReply, Me, RegisterRequest } from "../contract/auth.ts"
 
 export interface Person {
   login: string
@@ -19,6 +19,13 @@ export interface Person {
 
 let count = 0
 
+async function post<T>(url: string, body?: unknown): Promise<T> {
+  const headers = { "Content-Type": "application/json" }
+  const response = await fetch(url, { method: "POST", headers, body: JSON.stringify(body) })
+  if (!response.ok) throw new Error(`${url} answered ${response.status}: ${await response.text()}`)
+  return (await response.json()) as T
+}
+
 /** Registers a person at the service, as the registration form would. Runs in Node and in the browser. */
 export async function newPerson(base: string, options: { name?: string; login?: string } = {}): Promise<Person> {
   const unique = `${(++count).toString(36)}${Math.random().toString(36).slice(2, 9)}`
@@ -28,23 +35,19 @@ export async function newPerson(base: string, options: { name?: string; login?: 
   const salt = newSalt()
   const { authKey, wrapKey } = await derivePasswordKeys(password, salt)
   const identity = newKeyPair()
-  const response = await fetch(`${base}/api/auth/register`, {
-    method: "POST",
-    headers: { "Content-Type": "application/json" },
-    body: JSON.stringify({
-      login,
-      username,
-      display_name: options.name ?? username,
-      salt,
-      auth_key: authKey,
-      identity_pub: base64.enc(identity.pub),
-      enc_identity_priv: encryptToBase64(wrapKey, identity.priv),
-      device: "Тест",
-      email: `${username}@example.com`,
-      captcha: "test",
-    }),
-  })
-  if (!response.ok) throw new Error(`registration answered ${response.status}: ${await response.text()}`)
-  const tokens = (await response.json()) as AuthReply
+  const { token: captcha } = await post<{ token: string }>(`${base}/api/captcha`)
+  const request: RegisterRequest = {
+    login,
+    username,
+    display_name: options.name ?? username,
+    salt,
+    auth_key: authKey,
+    identity_pub: base64.enc(identity.pub),
+    enc_identity_priv: encryptToBase64(wrapKey, identity.priv),
+    device: "Тест",
+    email: `${username}@example.com`,
+    captcha,
+  }
+  const tokens = await post<AuthReply>(`${base}/api/auth/register`, request)
   return { login, password, salt, tokens, user: tokens.user, identity }
 }
