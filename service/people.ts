@@ -1,22 +1,34 @@
 import type { User } from "../contract/user.ts"
 import type { UserRecord } from "./accounts.ts"
+import { isBlocked } from "./blocks.ts"
+import { contactsTable, privacyOf } from "./person-records.ts"
 import type { Service } from "./service.ts"
 
+/** What a reader may know of whether somebody is there. */
+export function presenceFor(app: Service, readerId: number, userId: number) {
+  const hidden = privacyOf(app, userId).last_seen === "nobody" || isBlocked(app, userId, readerId)
+  if (hidden && readerId !== userId) return { online: false, last_seen_at: null, seen_hidden: true }
+  const online = app.sockets.socketsOf(userId).some((socket) => socket.data.foreground !== false)
+  return { online, last_seen_at: app.accounts.users.get(userId)?.last_seen_at ?? null, seen_hidden: false }
+}
+
 /** A person as this reader may see them. */
-export function personFor({ accounts, sockets }: Service, _readerId: number, user: UserRecord): User {
+export function personFor(app: Service, readerId: number, user: UserRecord): User {
   return {
     id: user.id,
     username: user.username,
     display_name: user.display_name,
     avatar: user.avatar,
-    about: user.about,
+    ...(user.is_bot ? { about: user.about } : { bio: user.about }),
     created_at: user.created_at,
-    online: sockets.isOnline(user.id),
-    last_seen_at: user.last_seen_at,
+    ...presenceFor(app, readerId, user.id),
     is_bot: user.is_bot ?? false,
     official: user.official ?? false,
     staff: user.staff ?? false,
-    premium: accounts.isPremium(user),
+    premium: app.accounts.isPremium(user),
+    ...(readerId === user.id && { premium_until: user.premium_until ?? null }),
     identity_pub: user.identity_pub,
+    alias: contactsTable(app).get(`${readerId}:${user.id}`)?.alias ?? null,
+    face: user.face ?? false,
   }
 }

@@ -1,13 +1,29 @@
-import { createECDH, randomBytes } from "node:crypto"
+import { createECDH } from "node:crypto"
 import type { PushTokenReply, VapidReply } from "../contract/push.ts"
+import { hashOf, newSecret } from "./accounts.ts"
 import { badInput } from "./failure.ts"
-import { textOf } from "./input.ts"
 import type { Service } from "./service.ts"
+
+interface PushTokenRecord {
+  /** Hash of the token: one device has one row, whoever signs in there. */
+  id: string
+  token: string
+  user_id: number
+  session_id: string
+  platform: string
+  skin?: string
+  caps?: string[]
+  action_hash?: string
+}
 
 const PLATFORMS = ["web", "android", "ios", "voip"]
 
-/** Takes the devices' push tokens as a real service would, but sends no push: there is nobody to carry it. */
-export function push({ http, state }: Service) {
+export const pushTokens = ({ state }: Service) => state.table<PushTokenRecord>("push_tokens")
+
+/** Keeps the tokens of the devices. Nothing is sent: that takes the push services of the platforms. */
+export function push(app: Service) {
+  const { http, state } = app
+  const tokens = pushTokens(app)
   const secrets = state.table<{ id: string; value: string }>("secrets")
   const newKey = () => createECDH("prime256v1").generateKeys("base64url")
 
@@ -19,12 +35,27 @@ export function push({ http, state }: Service) {
     }),
   )
 
-  http.post("/api/push/token", ({ body }): PushTokenReply => {
-    textOf(body.token, "ключ уведомлений", 4096)
-    if (!PLATFORMS.includes(String(body.platform))) throw badInput("Неизвестная платформа")
-    const buildsNotices = Array.isArray(body.caps) && body.caps.includes("nmsg")
-    return buildsNotices ? { action_key: randomBytes(24).toString("base64url") } : {}
+  http.post("/api/push/token", ({ user, session, body }): PushTokenReply => {
+    const { token, platform, skin } = body
+    if (typeof token !== "string" || !token || token.length > 4096) throw badInput("Нет токена уведомлений")
+    if (!PLATFORMS.includes(String(platform))) throw badInput("Неизвестная платформа")
+    const caps = Array.isArray(body.caps) ? body.caps.map(String) : undefined
+    const actionKey = caps?.includes("nmsg") ? newSecret() : undefined
+    tokens.put({
+      id: hashOf(token),
+      token,
+      user_id: user.id,
+      session_id: session.id,
+      platform: String(platform),
+      skin: typeof skin === "string" ? skin : undefined,
+      caps,
+      action_hash: actionKey && hashOf(actionKey),
+    })
+    return actionKey ? { action_key: actionKey } : {}
   })
 
-  http.delete("/api/push/token", () => {})
+  http.delete("/api/push/token", ({ user, body }) => {
+    const id = hashOf(String(body.token))
+    if (tokens.get(id)?.user_id === user.id) tokens.remove(id)
+  })
 }

@@ -1,4 +1,5 @@
 import { type Accounts, createAccounts } from "./accounts.ts"
+import { createProofs } from "./captcha.ts"
 import { type Clock, createClock } from "./clock.ts"
 import { createHttp, type Http } from "./http.ts"
 import { createSockets, type Sockets } from "./sockets.ts"
@@ -25,6 +26,7 @@ export interface Service {
   accounts: Accounts
   http: Http
   sockets: Sockets
+  proofs: ReturnType<typeof createProofs>
 }
 
 export async function createService(options: ServiceOptions): Promise<Service> {
@@ -32,5 +34,6 @@ export async function createService(options: ServiceOptions): Promise<Service> {
   const state = await openState(options.dataDir)
   const accounts = createAccounts(state, clock)
   const http = createHttp(state, accounts, clock)
-  return { options, clock, state, accounts, http, sockets: createSockets(state, accounts) }
+  const sockets = createSockets(state, accounts)
+  return { options, clock, state, accounts, http, sockets, proofs: createProofs(clock) }
 }

@@ -1,25 +1,50 @@
 import type { Server } from "node:http"
 import { createAdaptorServer } from "@hono/node-server"
+import { approvals } from "./approvals.ts"
 import { bots } from "./bots.ts"
+import { captcha } from "./captcha.ts"
 import { chats } from "./chats.ts"
+import { contacts } from "./contacts.ts"
 import { groups } from "./groups.ts"
+import { ice } from "./ice.ts"
+import { info } from "./info.ts"
+import { invitations } from "./invitations.ts"
 import { live } from "./live.ts"
 import { marks } from "./marks.ts"
+import { me } from "./me.ts"
 import { messages } from "./messages.ts"
 import { once } from "./once.ts"
 import { pins } from "./pins.ts"
 import { polls } from "./polls.ts"
+import { presence } from "./presence.ts"
 import { privacy } from "./privacy.ts"
 import { push } from "./push.ts"
+import { qr } from "./qr.ts"
 import { reactions } from "./reactions.ts"
+import { recovery } from "./recovery.ts"
 import { createService, type Service, type ServiceOptions } from "./service.ts"
+import { sessions } from "./sessions.ts"
+import { signIn } from "./sign-in.ts"
+import { site } from "./site.ts"
 import { testRoutes } from "./test-routes.ts"
 import { uploads } from "./uploads.ts"
 import { users } from "./users.ts"
 
 export const families: ((app: Service) => void)[] = [
-  users,
+  info,
+  ice,
+  signIn,
+  approvals,
+  recovery,
+  qr,
+  captcha,
+  sessions,
+  me,
   privacy,
+  contacts,
+  users,
+  presence,
+  invitations,
   push,
   bots,
   chats,
@@ -32,6 +57,8 @@ export const families: ((app: Service) => void)[] = [
   polls,
   reactions,
   uploads,
+  // Takes every address that nobody before it did.
+  site,
 ]
 
 export interface RunningService {

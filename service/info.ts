@@ -1,0 +1,33 @@
+import type { ConfigReply } from "../contract/auth.ts"
+import { forbidden } from "./failure.ts"
+import type { Service } from "./service.ts"
+import { fileLimits } from "./uploads.ts"
+
+/** What every client asks of the service itself. */
+export function info(app: Service) {
+  const { http, options, accounts } = app
+
+  http.open.get("/api/health", () => ({ ok: true }))
+  http.open.get("/api/net/endpoints", ({ origin }) => {
+    const { protocol, hostname } = new URL(origin)
+    return { ok: true, hosts: options.ports.map((port) => `${protocol}//${hostname}:${port}`) }
+  })
+  http.post("/api/net/report", () => {})
+  http.open.get("/api/config", (): ConfigReply => ({ limits: fileLimits(app) }))
+
+  /** The boot guard's report of a page that stayed blank. */
+  http.open.post("/api/diag/client", ({ body }) => console.warn("[client]", body.kind, body.errs, body.url))
+
+  http.get("/api/team/alerts", ({ user }) => {
+    if (!user.staff) throw forbidden()
+    return { total: 0 }
+  })
+
+  http.get("/api/vlm/premium", ({ user }) => ({
+    active: user.staff === true || accounts.isPremium(user),
+    until: user.premium_until ?? null,
+    staff: user.staff === true,
+  }))
+  // The disguised apps are not published here.
+  http.get("/api/vlm/premium/apk", () => ({ skins: { calculator: false, notes: false } }))
+}
