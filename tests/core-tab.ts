@@ -1,0 +1,56 @@
+import type * as Api from "../client/src/core/api.ts"
+import type * as ChatKeys from "../client/src/core/chat-keys.ts"
+import type * as KeyStore from "../client/src/core/key-store.ts"
+import type * as LocalDb from "../client/src/core/local-db.ts"
+import type * as Lock from "../client/src/core/lock.ts"
+import type * as MediaBackup from "../client/src/core/media-backup.ts"
+import type * as MediaVault from "../client/src/core/media-vault.ts"
+import type * as Session from "../client/src/core/session.ts"
+import type { Person } from "./people.ts"
+
+export type CoreTab = typeof Api &
+  typeof ChatKeys &
+  typeof KeyStore &
+  typeof LocalDb &
+  typeof Lock &
+  typeof MediaBackup &
+  typeof MediaVault &
+  typeof Session & {
+    frame: HTMLIFrameElement
+    /** A tab that is closed forgets everything but what is stored: opening the next one is a restart. */
+    close(): void
+  }
+
+const MODULES = ["api", "chat-keys", "key-store", "local-db", "lock", "media-backup", "media-vault", "session"]
+
+const PAGE = `<!doctype html><script type="module">
+  window.core = Promise.all(${JSON.stringify(MODULES)}.map((name) => import("CORE/" + name + ".ts"))).then(
+    (modules) => Object.assign({}, ...modules),
+  )
+</script>`
+
+/** Loads the client's core once more, as another tab of the same browser has it. */
+export async function openTab(): Promise<CoreTab> {
+  const core = new URL("../client/src/core", import.meta.url).href
+  const frame = document.createElement("iframe")
+  frame.src = URL.createObjectURL(new Blob([PAGE.replace("CORE", core)], { type: "text/html" }))
+  const loaded = new Promise((resolve) => frame.addEventListener("load", resolve, { once: true }))
+  document.body.append(frame)
+  await loaded
+  const modules = await (frame.contentWindow as unknown as { core: Promise<CoreTab> }).core
+  return { ...modules, frame, close: () => frame.remove() }
+}
+
+/** Signs the person in here, as the sign-in form would. */
+export async function signIn(tab: CoreTab, { tokens, identity }: Person): Promise<void> {
+  const pub = tokens.user.identity_pub!
+  await tab.waitAccountWipe()
+  await tab.adoptIdentity(identity.priv, pub)
+  tab.saveSession(tokens)
+  await tab.openMediaVault(identity.priv, pub)
+}
+
+export async function signOut(tab: CoreTab): Promise<void> {
+  tab.clearSession()
+  await tab.wipeAccountData()
+}
