@@ -40,7 +40,6 @@ export function useLoad<T>(
     }
   }, [begin])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the caller's list says when to load again
   useEffect(() => {
     void reload()
     return () => {
