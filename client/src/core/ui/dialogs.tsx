@@ -137,17 +137,21 @@ function DialogBox(props: BoxProps & { role?: "dialog"; blocked?: boolean }) {
     <Layer>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}
-      <div className={cls("sheet-backdrop center", css.backdrop)} style={{ zIndex: level }} onClick={onCancel}>
-        {/* biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps clicks in */}
+      <div
+        className={cls("sheet-backdrop center", css.backdrop)}
+        style={{ zIndex: level }}
+        onClick={(event) => event.target === event.currentTarget && onCancel()}
+      >
         <div
           ref={box}
           className={css.box}
-          role={role}
-          aria-modal={role && true}
-          aria-labelledby={title ? `${id}t` : text ? `${id}x` : undefined}
-          aria-describedby={title && text ? `${id}x` : undefined}
+          {...(role && {
+            role,
+            "aria-modal": true,
+            "aria-labelledby": title ? `${id}t` : text ? `${id}x` : undefined,
+            "aria-describedby": title && text ? `${id}x` : undefined,
+          })}
           tabIndex={-1}
-          onClick={(event) => event.stopPropagation()}
         >
           {title && (
             <h2 id={`${id}t`} className={css.title}>

@@ -1,4 +1,5 @@
 import "./tokens.css"
+import "./fonts.css"
 import "./base.css"
 
 export { Avatar } from "./avatar.tsx"

@@ -90,9 +90,8 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
       <div
         className={cls("sheet-backdrop", css.backdrop, className)}
         style={level === own ? undefined : { zIndex: level }}
-        onClick={() => onClose?.()}
+        onClick={(event) => event.target === event.currentTarget && onClose?.()}
       >
-        {/* biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps clicks in */}
         <div
           ref={sheet}
           className={cls("sheet", css.sheet, tall && "tall", offset !== null && "dragging")}
@@ -101,7 +100,6 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
           aria-modal="true"
           aria-labelledby={title ? titleId : undefined}
           tabIndex={-1}
-          onClick={(event) => event.stopPropagation()}
           onPointerDown={onPointerDown}
         >
           <div className={css.grip} />

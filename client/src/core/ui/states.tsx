@@ -3,7 +3,14 @@ import { Icon, type IconProps } from "./icon.tsx"
 import css from "./states.module.css"
 
 export function Spinner({ size = 22 }: { size?: number }) {
-  return <span className={css.spinner} style={{ width: size, height: size }} role="progressbar" aria-label="Загрузка" />
+  return (
+    <span
+      className={`spinner ${css.spinner}`}
+      style={{ width: size, height: size }}
+      role="progressbar"
+      aria-label="Загрузка"
+    />
+  )
 }
 
 export interface EmptyProps {
