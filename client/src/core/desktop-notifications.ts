@@ -48,6 +48,9 @@ export function useDesktopNotifications(notice: DesktopNotice): void {
     void import("./desktop-notifier.ts").then(({ showBadge }) => showBadge(unread))
   }, [unread])
 
+  // Signed out: the taskbar must not go on counting somebody's messages.
+  useEffect(() => () => desktopBridge?.setBadge?.(0, null), [])
+
   useEffect(() => {
     if (!desktopBridge || !userId) return
     let stop: (() => void) | undefined
