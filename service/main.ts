@@ -17,6 +17,6 @@ try {
   }
 } catch (error) {
   const busy = (error as { code?: string }).code === "EADDRINUSE"
-  console.error(busy ? `Port ${port} is in use. Choose another one with PORT.` : error)
+  console.error(busy ? `Port ${port} is in use. Choose another one with PORT.` : (error as Error).message)
   process.exit(1)
 }

@@ -1,4 +1,5 @@
 import type { Server } from "node:http"
+import type { AddressInfo } from "node:net"
 import { createAdaptorServer } from "@hono/node-server"
 import { approvals } from "./approvals.ts"
 import { bots } from "./bots.ts"
@@ -22,6 +23,7 @@ import { push } from "./push.ts"
 import { qr } from "./qr.ts"
 import { reactions } from "./reactions.ts"
 import { recovery } from "./recovery.ts"
+import { seedStaff } from "./seed.ts"
 import { createService, type Service, type ServiceOptions } from "./service.ts"
 import { sessions } from "./sessions.ts"
 import { signIn } from "./sign-in.ts"
@@ -66,10 +68,12 @@ export interface RunningService {
   close(): Promise<void>
 }
 
+/** Port 0 takes a free one. */
 export async function startService(options: ServiceOptions): Promise<RunningService> {
-  const app = await createService(options)
+  const app = await createService({ ...options, ports: [] })
   for (const family of families) family(app)
   if (options.test) testRoutes(app)
+  await seedStaff(app)
 
   const host = options.host ?? "127.0.0.1"
   const servers: Server[] = []
@@ -93,11 +97,12 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
         server.listen(port, host, done)
       })
       servers.push(server)
+      app.options.ports.push((server.address() as AddressInfo).port)
     }
   } catch (error) {
     await close()
     throw error
   }
   const name = host === "127.0.0.1" || host === "0.0.0.0" || host === "::" ? "localhost" : host
-  return { origins: options.ports.map((port) => `http://${name}:${port}`), close }
+  return { origins: app.options.ports.map((port) => `http://${name}:${port}`), close }
 }

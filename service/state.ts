@@ -162,12 +162,14 @@ export async function openState(dataDir?: string): Promise<State> {
 
   if (dataDir) {
     const path = join(dir, "state.jsonl")
-    const lines = existsSync(path) ? readFileSync(path, "utf8").split("\n") : []
-    for (const line of lines) {
-      if (!line) continue
+    const kept = existsSync(path) ? readFileSync(path) : Buffer.alloc(0)
+    for (let start = 0, end = 0; start < kept.length; start = end + 1) {
+      end = kept.indexOf("\n", start)
+      if (end < 0) end = kept.length
+      if (end === start) continue
       let changes: Change[]
       try {
-        changes = JSON.parse(line)
+        changes = JSON.parse(kept.toString("utf8", start, end))
       } catch {
         // Cut short by a kill in the middle of a write: nobody was told that it is kept.
         continue
