@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { copyToClipboard } from "./clipboard.ts"
@@ -38,53 +38,57 @@ let remove: () => void
 /** What the interceptor leaves to the browser arrives here, and stops. */
 const left = vi.fn((event: MouseEvent) => event.preventDefault())
 
-beforeEach(async () => {
-  opened.mockClear()
-  left.mockClear()
-  handles.length = 0
-  window.addEventListener("click", left)
-  remove = installLinkInterceptor()
-  await render(
-    <ToastProvider>
-      <div className="messages">
-        <a href="http://10.0.0.1/pay">в сообщении</a>
-        <a href="https://example.com">обычная</a>
-        <a href="/@ivan">
-          <b>внутренняя</b>
-        </a>
-      </div>
-      <a href="http://10.0.0.1/help">в справке</a>
-    </ToastProvider>,
-  )
-})
-afterEach(() => {
-  remove()
-  window.removeEventListener("click", left)
-})
+describe("clicks", () => {
+  beforeEach(async () => {
+    opened.mockClear()
+    left.mockClear()
+    handles.length = 0
+    window.addEventListener("click", left)
+    remove = installLinkInterceptor()
+    await render(
+      <ToastProvider>
+        <div className="messages">
+          <a href="http://10.0.0.1/pay">в сообщении</a>
+          <a href="https://example.com">обычная</a>
+          <a href="/@ivan">
+            <b>внутренняя</b>
+          </a>
+        </div>
+        <a href="http://10.0.0.1/help">в справке</a>
+      </ToastProvider>,
+    )
+  })
+  afterEach(() => {
+    remove()
+    window.removeEventListener("click", left)
+  })
 
-test("a risky link of a message opens only after the person insists", async () => {
-  await page.getByText("в сообщении").click()
-  await expect
-    .element(page.getByText(`Ссылка ведёт на 10.0.0.1: ${DIGITS}. Не вводите там пароли, коды из СМС и данные карты.`))
-    .toBeVisible()
-  await userEvent.keyboard("{Escape}")
-  await expect.element(page.getByText("Открыть ссылку?")).not.toBeInTheDocument()
-  expect(opened).not.toHaveBeenCalled()
+  test("a risky link of a message opens only after the person insists", async () => {
+    await page.getByText("в сообщении").click()
+    await expect
+      .element(
+        page.getByText(`Ссылка ведёт на 10.0.0.1: ${DIGITS}. Не вводите там пароли, коды из СМС и данные карты.`),
+      )
+      .toBeVisible()
+    await userEvent.keyboard("{Escape}")
+    await expect.element(page.getByText("Открыть ссылку?")).not.toBeInTheDocument()
+    expect(opened).not.toHaveBeenCalled()
 
-  await page.getByText("в сообщении").click()
-  await page.getByRole("button", { name: "Всё равно открыть" }).click()
-  expect(opened).toHaveBeenCalledExactlyOnceWith("http://10.0.0.1/pay", "_blank", "noopener,noreferrer")
-  expect(left.mock.calls.filter(([event]) => (event.target as Element).closest("a"))).toEqual([])
-})
+    await page.getByText("в сообщении").click()
+    await page.getByRole("button", { name: "Всё равно открыть" }).click()
+    expect(opened).toHaveBeenCalledExactlyOnceWith("http://10.0.0.1/pay", "_blank", "noopener,noreferrer")
+    expect(left.mock.calls.filter(([event]) => (event.target as Element).closest("a"))).toEqual([])
+  })
 
-test("links into the app open inside it; everything else is the browser's", async () => {
-  await page.getByText("внутренняя").click()
-  expect([handles, left.mock.calls.length]).toEqual([["ivan"], 0])
-  await page.getByText("обычная").click()
-  await page.getByText("в справке").click()
-  await page.getByText("в сообщении").click({ modifiers: ["Control"] })
-  await page.getByText("внутренняя").click({ modifiers: ["Shift"] })
-  expect([handles.length, left.mock.calls.length, opened.mock.calls.length]).toEqual([1, 4, 0])
+  test("links into the app open inside it; everything else is the browser's", async () => {
+    await page.getByText("внутренняя").click()
+    expect([handles, left.mock.calls.length]).toEqual([["ivan"], 0])
+    await page.getByText("обычная").click()
+    await page.getByText("в справке").click()
+    await page.getByText("в сообщении").click({ modifiers: ["Control"] })
+    await page.getByText("внутренняя").click({ modifiers: ["Shift"] })
+    expect([handles.length, left.mock.calls.length, opened.mock.calls.length]).toEqual([1, 4, 0])
+  })
 })
 
 test("without a clipboard the text is copied by selecting it", async () => {

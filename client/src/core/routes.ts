@@ -115,7 +115,12 @@ export function shellTakesRoutes(): () => void {
   routesTaken = true
   const route = parkedRoute
   parkedRoute = null
-  if (route) setTimeout(() => deliverRoute(route), 300)
+  if (route) {
+    setTimeout(() => {
+      if (routesTaken) openInternal(route)
+      else parkedRoute ??= route
+    }, 300)
+  }
   return () => {
     routesTaken = false
   }

@@ -69,6 +69,15 @@ test("the back button leaves the app only when no view takes it", async () => {
   shell.raise("App", "backButton", { canGoBack: false })
   stop()
   expect(shell.calls).toEqual([])
+
+  const back = vi.spyOn(history, "back").mockReturnValue()
+  shell.raise("App", "backButton", { canGoBack: true })
+  document.body.classList.add("vm-locked")
+  shell.raise("App", "backButton", { canGoBack: true })
+  document.body.classList.remove("vm-locked")
+  await vi.waitFor(() => expect(shell.callsOf("App.minimizeApp")).toHaveLength(1))
+  expect(back).toHaveBeenCalledTimes(1)
+
   shell.answer("App.minimizeApp", new Error("not possible"))
   shell.raise("App", "backButton", { canGoBack: false })
   await vi.waitFor(() => expect(shell.callsOf("App.exitApp")).toHaveLength(1))

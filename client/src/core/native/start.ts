@@ -72,7 +72,8 @@ export async function startShell(): Promise<void> {
 
   await app.addListener("backButton", ({ canGoBack }: { canGoBack: boolean }) => {
     if (!raise("app:back")) return
-    if (canGoBack) history.back()
+    // Behind the lock screen the hidden app must stay as it is.
+    if (canGoBack && !document.body.classList.contains("vm-locked")) history.back()
     else app.minimizeApp().catch(() => tell(() => app.exitApp()))
   })
   await app.addListener("appUrlOpen", ({ url }: { url: string }) => {
