@@ -17,8 +17,9 @@ function freePort(): Promise<number> {
 
 // Each run has a service of its own with two mirrors, so several runs can share one checkout.
 export default defineConfig(async () => {
-  const ports = [await freePort(), await freePort()]
-  process.env.VM_TEST_PORTS = ports.join(",")
+  // This file is evaluated more than once a run.
+  process.env.VM_TEST_PORTS ??= `${await freePort()},${await freePort()}`
+  const ports = process.env.VM_TEST_PORTS.split(",")
   const env = { VITE_API_BASES: ports.map((port) => `http://localhost:${port}`).join(",") }
   const resolve = { tsconfigPaths: true }
   return {
@@ -34,6 +35,23 @@ export default defineConfig(async () => {
         {
           extends: true as const,
           plugins: [react()],
+          // A dependency found late reloads the page in the middle of a test.
+          optimizeDeps: {
+            include: [
+              "vitest-browser-react",
+              "react",
+              "react-dom",
+              "react-dom/client",
+              "react/jsx-dev-runtime",
+              "zustand",
+              "zustand/vanilla",
+              "zustand/react/shallow",
+              "socket.io-client",
+              "idb",
+              "@capacitor/core",
+              "jsqr",
+            ],
+          },
           test: {
             name: "browser",
             env,
