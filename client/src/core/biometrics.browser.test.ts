@@ -1,8 +1,10 @@
 import { expect, test } from "vitest"
+import { cdp } from "vitest/browser"
 import { installPhoneShell } from "../../../tests/fakes/phone-shell.ts"
 
 const shell = installPhoneShell({ platform: "android" })
-const { bioErrorText, biometricsStatus, nativeBiometricPrompt } = await import("./biometrics.ts")
+const { askBrowserCredential, bioErrorText, biometricsStatus, createBrowserCredential, nativeBiometricPrompt } =
+  await import("./biometrics.ts")
 
 test.each([
   [{ code: "userCancel" }, "Отменено"],
@@ -29,4 +31,21 @@ test("the phone's switch stays usable whatever the check says", async () => {
   await nativeBiometricPrompt()
   shell.answer("BiometricUnlock.authenticate", failure)
   await expect(nativeBiometricPrompt()).rejects.toThrow("Отменено")
+})
+
+test("a browser recognises the person by the credential it made", async () => {
+  const send = cdp().send as (method: string, params?: object) => Promise<{ authenticatorId: string }>
+  await send("WebAuthn.enable")
+  const options = {
+    protocol: "ctap2",
+    transport: "internal",
+    hasResidentKey: true,
+    hasUserVerification: true,
+    isUserVerified: true,
+  }
+  const { authenticatorId } = await send("WebAuthn.addVirtualAuthenticator", { options })
+  const id = await createBrowserCredential("anna")
+  expect(await askBrowserCredential(id)).toBe(true)
+  await send("WebAuthn.setUserVerified", { authenticatorId, isUserVerified: false })
+  await expect(askBrowserCredential(id)).rejects.toThrow()
 })
