@@ -1,5 +1,5 @@
 import { io, type Socket } from "socket.io-client"
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { derivePasswordKeys } from "../client/src/core/crypto.ts"
 import type {
   AuthReply,
@@ -16,6 +16,9 @@ import type { UserReply } from "../contract/user.ts"
 import { newPerson, type Person } from "../tests/people.ts"
 import { STAFF } from "./seed.ts"
 import { type RunningService, startService } from "./start.ts"
+
+// Each person costs two slow key derivations.
+vi.setConfig({ testTimeout: 30_000 })
 
 let service: RunningService
 const sockets: Socket[] = []

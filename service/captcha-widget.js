@@ -25,10 +25,13 @@
 
     const reset = () => {
       box.checked = false
-      box.disabled = false
     }
     box.addEventListener("change", async () => {
-      box.disabled = true
+      // Once ticked it stays so until the token runs out.
+      if (!box.checked) {
+        box.checked = true
+        return
+      }
       try {
         const response = await fetch(`${origin}/api/captcha`, { method: "POST" })
         const { token } = await response.json()

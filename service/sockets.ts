@@ -41,7 +41,6 @@ export interface Sockets {
   isOnline(userId: number): boolean
   /** Closes the connections of one session, of one user, or all. */
   drop(who?: { userId?: number; sessionId?: string }): void
-  close(): void
 }
 
 const acknowledge = (args: unknown[]) => {
@@ -50,7 +49,6 @@ const acknowledge = (args: unknown[]) => {
 }
 
 export function createSockets(state: State, accounts: Accounts): Sockets {
-  const servers: Server[] = []
   const handlers = new Map<string, (call: SocketCall) => unknown>()
   const connectHandlers: Parameters<Sockets["onConnect"]>[0][] = []
   const disconnectHandlers: Parameters<Sockets["onDisconnect"]>[0][] = []
@@ -102,7 +100,6 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
         }
       })
       io.on("connection", connected)
-      servers.push(io)
     },
     on(event, handler) {
       if (handlers.has(event)) throw new Error(`Two handlers for the socket event ${event}`)
@@ -128,9 +125,6 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
     drop({ userId, sessionId } = {}) {
       const all = userId === undefined ? [...byUser.values()].flatMap((mine) => [...mine]) : socketsOf(userId)
       for (const socket of all) if (!sessionId || sessionOf(socket).id === sessionId) socket.disconnect(true)
-    },
-    close() {
-      for (const io of servers) io.disconnectSockets(true)
     },
   }
 }

@@ -1,5 +1,5 @@
 import type { Server } from "node:http"
-import type { AddressInfo } from "node:net"
+import type { AddressInfo, Socket } from "node:net"
 import { createAdaptorServer } from "@hono/node-server"
 import { approvals } from "./approvals.ts"
 import { bots } from "./bots.ts"
@@ -77,21 +77,23 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
 
   const host = options.host ?? "127.0.0.1"
   const servers: Server[] = []
+  const connections = new Set<Socket>()
   const close = async () => {
     app.clock.stop()
-    app.sockets.close()
-    await Promise.all(
-      servers.map((server) => {
-        server.closeAllConnections()
-        return new Promise((done) => server.close(done))
-      }),
-    )
+    const closed = servers.map((server) => new Promise((done) => server.close(done)))
+    // As a crash looks from outside: a client that was told goodbye would not come back by itself.
+    for (const connection of connections) connection.destroy()
+    await Promise.all(closed)
     app.state.close()
   }
   try {
     for (const port of options.ports) {
       const server = createAdaptorServer({ fetch: app.http.hono.fetch }) as Server
       app.sockets.attach(server)
+      server.on("connection", (connection: Socket) => {
+        connections.add(connection)
+        connection.once("close", () => connections.delete(connection))
+      })
       await new Promise<void>((done, fail) => {
         server.once("error", fail)
         server.listen(port, host, done)

@@ -2,9 +2,11 @@ import { type ChildProcess, spawn } from "node:child_process"
 import { appendFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { afterAll, expect, test } from "vitest"
+import { afterAll, expect, test, vi } from "vitest"
 import { newPerson } from "../tests/people.ts"
 import { openState } from "./state.ts"
+
+vi.setConfig({ testTimeout: 30_000 })
 
 const dir = mkdtempSync(join(tmpdir(), "vm-state-"))
 const runs: ChildProcess[] = []

@@ -2,7 +2,7 @@ import { serverTime } from "./clock.ts"
 import type { Service } from "./service.ts"
 
 export function testRoutes({ http, sockets, clock, accounts }: Service) {
-  http.open.post("/test/clock", ({ body }) => clock.advance(Number(body.advance_ms)))
+  http.open.post("/test/clock", ({ body }) => clock.advance(Number(body.advance_ms) || 0))
   http.open.post("/test/emit", ({ body }) => sockets.emitRaw(Number(body.user_id), String(body.event), body.payload))
   http.open.post("/test/lose-next", ({ body }) => http.loseNext(String(body.method), String(body.path)))
   http.open.post("/test/premium", ({ body }) => {
