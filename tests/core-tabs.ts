@@ -9,6 +9,7 @@ import { type RunningService, startService } from "../service/start.ts"
 interface Core {
   api: typeof import("../client/src/core/api.ts")
   mirrors: typeof import("../client/src/core/mirrors.ts")
+  report: typeof import("../client/src/core/net-report.ts")
   session: typeof import("../client/src/core/session.ts")
   uploads: typeof import("../client/src/core/uploads.ts")
 }
@@ -33,10 +34,12 @@ export async function startCoreTabs(): Promise<CoreTabs> {
   const service = await startService({ ports: [0, 0], test: true, maxFileMb: 2 })
   process.env.VITE_API_BASES = service.origins.join(",")
   const root = join(import.meta.dirname, "../client")
-  const names = ["api", "mirrors", "session", "uploads"]
+  const modules = { api: "api", mirrors: "mirrors", report: "net-report", session: "session", uploads: "uploads" }
   const page = `<!doctype html><meta charset="utf-8"><script type="module">
-    ${names.map((name) => `import * as ${name} from "/src/core/${name}.ts"`).join("\n")}
-    window.core = { ${names.join(", ")} }
+    ${Object.entries(modules)
+      .map(([name, file]) => `import * as ${name} from "/src/core/${file}.ts"`)
+      .join("\n")}
+    window.core = { ${Object.keys(modules)} }
   </script>`
   const vite = await createServer({
     configFile: false,

@@ -238,3 +238,45 @@ test("a form reports its progress, moves to a living mirror, and is never sent w
   await tabs.test("premium", { user_id: ann.user.id, on: true })
   expect((await upload(3)).failure).toBeNull()
 })
+
+test("a full disk costs nobody the session", async () => {
+  const ann = await newPerson(mirrors[0]!)
+  const [tab] = await openTabs(ann)
+  await expire(tab)
+  await tab.evaluate(() => {
+    Storage.prototype.setItem = () => {
+      throw new DOMException("full", "QuotaExceededError")
+    }
+  })
+  expect(await groupNames(tab)).toEqual([])
+  await tab.reload()
+  await tab.waitForFunction(() => "core" in window)
+  await expire(tab)
+  expect(await groupNames(tab)).toEqual([])
+})
+
+test("a file is fetched as the signed-in user, and its refusal can be read", async () => {
+  const ann = await newPerson(mirrors[0]!)
+  const [tab] = await openTabs(ann)
+  const refreshes = watch("/api/auth/refresh")
+  await expire(tab)
+  const text = await tab.evaluate(async () => (await core.uploads.apiBlob("/api/me")).text())
+  expect(JSON.parse(text)).toMatchObject({ user: { id: ann.user.id } })
+  expect(refreshes).toHaveLength(1)
+  const gone = tab.evaluate(() => core.uploads.apiBlob("/api/users/999999"))
+  await expect(gone).rejects.toThrow("Пользователь не найден")
+})
+
+test("how the mirrors answered is reported once", async () => {
+  const ann = await newPerson(mirrors[0]!)
+  const [tab] = await openTabs(ann)
+  const reports = watch("/api/net/report")
+  await tab.evaluate(async () => {
+    await core.report.reportNetProbe()
+    await core.report.reportNetProbe()
+  })
+  expect(reports).toHaveLength(1)
+  const { results, platform } = reports[0]!.postDataJSON()
+  expect(results.map(({ base }: { base: string }) => base).sort()).toEqual([...mirrors].sort())
+  expect([results.every(({ ok }: { ok: boolean }) => ok), platform]).toEqual([true, "web"])
+})
