@@ -10,7 +10,9 @@ export function info(app: Service) {
   http.open.get("/api/health", () => ({ ok: true }))
   http.open.get("/api/net/endpoints", ({ origin }) => {
     const { protocol, hostname } = new URL(origin)
-    return { ok: true, hosts: options.ports.map((port) => `${protocol}//${hostname}:${port}`) }
+    const mirrors = options.ports.map((port) => `${protocol}//${hostname}:${port}`)
+    // Asked through a proxy, its own ports may be out of reach.
+    return { ok: true, hosts: mirrors.includes(origin) ? mirrors : [origin] }
   })
   http.post("/api/net/report", () => {})
   http.open.get("/api/config", (): ConfigReply => ({ limits: fileLimits(app) }))
