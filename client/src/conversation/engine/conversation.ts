@@ -1,0 +1,172 @@
+import type { Chat } from "@contract/chat.ts"
+import type { Message, PostAccess } from "@contract/message.ts"
+import type { StoreApi } from "zustand/vanilla"
+import type { ChatKey } from "@/core/chat-keys.ts"
+import type { AppStore } from "@/core/use-app.ts"
+import type {
+  ChatMessage,
+  ContactPayload,
+  GiveawayPayload,
+  LinkPreview,
+  LocationPayload,
+  MediaKind,
+  MoneyPayload,
+  PollPayload,
+  ReplyQuote,
+} from "../shared/message.ts"
+
+/** Why the server shows nothing of a chat until somebody acts. */
+export type Gate = "ADULT_CONFIRM" | "ADULT_PENDING" | "CHAT_BANNED"
+
+export interface ConversationState {
+  /** Oldest first, then what is still on its way. A message that didn't change stays the same object. */
+  messages: ChatMessage[]
+  /** Until the first page has come or failed. */
+  loading: boolean
+  /** The newest page failed; what is shown was kept on this device. */
+  loadError: boolean
+  gate: Gate | null
+  /** Older messages may exist. */
+  hasMore: boolean
+  /** 0 to 1 while a file is on its way; below 0.3 it is being prepared. */
+  progress: number | null
+  /** None in bot chats and channels, or while it is not known. */
+  chatKey: ChatKey | null
+}
+
+export interface SendOptions {
+  replyToId?: number
+  replyPreview?: ReplyQuote
+  /** Name of the first author. */
+  forwardFrom?: string
+  mentions?: number[]
+  mentionAll?: boolean
+  silent?: boolean
+  preview?: LinkPreview | null
+  /** Who may read a channel post. */
+  access?: PostAccess | null
+  caption?: string
+  /** The server holds the file only until it is downloaded. */
+  ephemeral?: boolean
+  album?: string
+  album_i?: number
+  /** A round video message. */
+  round?: boolean
+  duration_ms?: number
+  /** For one view. */
+  once?: "image" | "video" | null
+  wave?: number[]
+}
+
+export interface MediaToSend {
+  blob: Blob
+  mime: string
+  kind: MediaKind
+  name: string
+  w?: number | null
+  h?: number | null
+  duration_ms?: number
+  thumb?: string | null
+}
+
+export interface PollDraft {
+  q: string
+  options: string[]
+  multi?: boolean
+  /** Only false shows who voted. */
+  anon?: boolean
+  /** Index of the right answer. */
+  quiz?: number | null
+  access?: PostAccess | null
+}
+
+/** Wire fields of a card, beside its sealed payload. */
+export interface CardFields {
+  reply_to_id?: number
+  live?: { minutes: number }
+  poll?: object
+}
+
+export interface HistoryWalk {
+  /** Messages loaded so far. */
+  onProgress?: (loaded: number) => void
+  signal?: AbortSignal
+}
+
+export type WalkResult = { loaded: number; found: boolean; aborted?: undefined } | { loaded: number; aborted: true }
+
+/** Their failures carry a text to show, but for the code "CANCELLED". None of them ever changes. */
+export interface ConversationActions {
+  /** False when the newest page could not be had. */
+  reload(): Promise<boolean>
+  /** Forgets what is loaded: the server now shows other things than before. */
+  reloadFromScratch(): Promise<void>
+  applyServerMessages(rows: Message[]): void
+  loadMore(): Promise<void>
+  /** Loads older pages until one of them holds what is looked for. */
+  loadOlderUntil(found: (page: ChatMessage[]) => boolean, walk?: HistoryWalk): Promise<WalkResult>
+  /** The message to show; `after` is false when nothing lies at or after the date. Null: none, or given up. */
+  jumpToDate(date: Date, walk?: HistoryWalk): Promise<{ id: number; after: boolean } | null>
+
+  markSeen(): void
+  reportViews(ids: (number | string)[]): void
+
+  react(message: ChatMessage, emoji: string): Promise<void>
+  vote(message: ChatMessage, options: number[]): Promise<void>
+  closePoll(message: ChatMessage): Promise<void>
+  /** For everybody. */
+  deleteMessage(id: number): Promise<void>
+  /** For oneself. */
+  hideMessage(id: number): Promise<void>
+  /** Drops what failed to go out. */
+  removeLocal(id: number | string): void
+  /** Where new messages of a group go; null: no topic. */
+  setTopic(id: number | null): void
+
+  sendText(text: string, options?: SendOptions): Promise<void>
+  sendFile(file: File, options?: SendOptions): Promise<void>
+  sendBlob(media: MediaToSend & SendOptions): Promise<void>
+  /** Bot chats and channels take files as they are. */
+  sendBotFile(file: File, caption?: string, options?: SendOptions): Promise<void>
+  sendVoice(
+    blob: Blob,
+    mime: string,
+    durationMs: number,
+    ephemeral?: boolean,
+    replyToId?: number | null,
+    wave?: number[],
+  ): Promise<void>
+  /** Answers the message as the server has it. */
+  sendCard(payload: LocationPayload | ContactPayload | PollPayload, fields?: CardFields): Promise<ChatMessage>
+  sendPoll(poll: PollDraft): Promise<void>
+  /** Never fails: the money has moved already. */
+  sendPayment(payment: Omit<MoneyPayload, "t" | "note"> & { note?: string }): Promise<void>
+  sendGiveaway(giveaway: Omit<GiveawayPayload, "t">): Promise<void>
+  editMessage(message: ChatMessage, text: string): Promise<void>
+  /** A new failure is marked on the message. */
+  retryMessage(message: ChatMessage): Promise<void>
+  /** Stops every file that is being prepared or sent. */
+  cancelUploads(): void
+}
+
+/** One open chat, without any screen. */
+export interface Conversation extends ConversationActions {
+  readonly chatId: number
+  getState: StoreApi<ConversationState>["getState"]
+  subscribe: StoreApi<ConversationState>["subscribe"]
+  getInitialState: StoreApi<ConversationState>["getInitialState"]
+  start(): void
+  /** Ends every timer, listener and request that only the screen needs. What is being sent goes on. */
+  stop(): void
+}
+
+export interface ConversationOptions {
+  app: AppStore
+  chat: Chat
+  /** Whether the newest messages are in view: only then they count as read. */
+  isAtBottom?: () => boolean
+}
+
+export function createConversation(_options: ConversationOptions): Conversation {
+  throw new Error("not built yet")
+}

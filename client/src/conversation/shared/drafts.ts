@@ -1,0 +1,16 @@
+import { readKey, writeKey } from "@/core/storage.ts"
+
+const textKey = (chatId: number) => `vm_draft_${chatId}`
+const replyKey = (chatId: number) => `vm_draft_reply_${chatId}`
+
+export const getDraft = (chatId: number): string => readKey(textKey(chatId)) ?? ""
+
+/** Kept as typed; a blank text removes it. */
+export const setDraft = (chatId: number, text: string) => void writeKey(textKey(chatId), text.trim() ? text : null)
+
+/** Id of the message that the draft answers. */
+export const getDraftReply = (chatId: number): number | null => Number(readKey(replyKey(chatId))) || null
+
+/** A message that the server doesn't have yet is not kept. */
+export const setDraftReply = (chatId: number, id: unknown) =>
+  void writeKey(replyKey(chatId), typeof id === "number" ? String(id) : null)
