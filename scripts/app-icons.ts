@@ -13,10 +13,10 @@ const nested = (share: number) => {
 /** The mark on its dark tile. Phones cut the maskable one to a shape of their own, so its tile has no corners. */
 const tile = (radius: number, share: number) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 64">
   <defs>
-    <radialGradient id="t" cx=".5" cy=".1" r="1">
-      <stop stop-color="#1a2c22" />
+    <linearGradient id="t" x2="0" y2="1">
+      <stop stop-color="#16251c" />
       <stop offset="1" stop-color="#070a08" />
-    </radialGradient>
+    </linearGradient>
   </defs>
   <rect width="64" height="64" rx="${radius}" fill="url(#t)" />
   ${nested(share)}
@@ -43,7 +43,7 @@ for (const [file, size, svg] of files) {
   await page.setViewportSize({ width: size, height: size })
   const source = `data:image/svg+xml;base64,${Buffer.from(svg).toString("base64")}`
   await page.setContent(
-    `<style>*{margin:0;display:block}</style><img width="${size}" height="${size}" src="${source}">`,
+    `<body style="margin:0"><img style="display:block" width="${size}" height="${size}" src="${source}">`,
   )
   await page.screenshot({ path: `public/${file}`, omitBackground: true })
 }

@@ -98,7 +98,7 @@ function Question({ request, onDone }: { request: DialogRequest; onDone: () => v
   }
   const input = {
     className: "input",
-    "aria-label": request.placeholder || request.title || request.text,
+    "aria-label": request.title || request.text || request.placeholder,
     value,
     onChange: (event: { target: { value: string } }) => setValue(event.target.value),
     placeholder: request.placeholder,
@@ -112,8 +112,10 @@ function Question({ request, onDone }: { request: DialogRequest; onDone: () => v
     },
   }
 
+  const { title, text, confirmLabel, danger } = request
+  const box = { title, text, confirmLabel, danger, blocked, onConfirm, onCancel }
   return (
-    <DialogBox {...request} role="dialog" blocked={blocked} onConfirm={onConfirm} onCancel={onCancel}>
+    <DialogBox {...box} role="dialog">
       {request.kind === "text" && (request.multiline ? <textarea rows={3} {...input} /> : <input {...input} />)}
     </DialogBox>
   )
@@ -144,7 +146,7 @@ function DialogBox(props: BoxProps & { role?: "dialog"; blocked?: boolean }) {
       >
         <div
           ref={box}
-          className={css.box}
+          className={cls("floating", css.box)}
           {...(role && {
             role,
             "aria-modal": true,

@@ -94,7 +94,7 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
       >
         <div
           ref={sheet}
-          className={cls("sheet", css.sheet, tall && "tall", offset !== null && "dragging")}
+          className={cls("sheet floating", css.sheet, tall && "tall", offset !== null && "dragging")}
           style={offset ? { transform: `translateY(${offset}px)` } : undefined}
           role="dialog"
           aria-modal="true"
@@ -108,7 +108,7 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
               <h2 id={titleId} className={css.title}>
                 {title}
               </h2>
-              {onClose && <IconBtn name="close" title="Закрыть" onClick={onClose} className={css.close} />}
+              {onClose && <IconBtn name="close" size={18} title="Закрыть" onClick={onClose} className={css.close} />}
             </div>
           )}
           <div ref={body} className={cls("sheet-body", css.body)}>
