@@ -4,10 +4,10 @@ import { initNative } from "@/core/native.ts"
 import { AppRoot } from "@/shell/app-root.tsx"
 import { slots } from "@/shell/slots.ts"
 
-const casino = /^\/casino(\/|$)/.test(location.pathname)
-const Root = (casino && slots.CasinoApp) || AppRoot
+const CasinoApp = /^\/casino(\/|$)/.test(location.pathname) ? slots.CasinoApp : undefined
+const Root = CasinoApp ?? AppRoot
 
-if (!casino) applyAppearance(loadSettings())
+if (!CasinoApp) applyAppearance(loadSettings())
 void initNative()
 
 const viewport = window.visualViewport

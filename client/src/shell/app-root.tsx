@@ -9,12 +9,15 @@ import { NotesDisguise } from "./disguise/notes-disguise.tsx"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import { ShellSkeleton } from "./shell-skeleton.tsx"
 import { SignedOut, useEntry } from "./signed-out.tsx"
+import { preload, slots } from "./slots.ts"
 import { useLockGate } from "./use-lock-gate.ts"
 
 const SignedIn = lazyScreen(() => import("./signed-in.tsx").then((m) => m.SignedIn))
 const WAITING = { waiting: <ShellSkeleton /> }
 
-if (isSignedIn()) SignedIn.preload().catch(() => {})
+// On their way while the lock's settings are read.
+if (isSignedIn()) preload(SignedIn, slots.ChatsTab, slots.ConversationScreen)
+else preload(slots.AuthScreen)
 
 /** The messenger: the app lock before the app, and in it the signed-in or the signed-out screens. */
 export function AppRoot() {
@@ -38,7 +41,12 @@ export function AppRoot() {
   if (!config) return null
   return (
     <>
-      <div className={unlocked ? styles.app : styles.hidden} aria-hidden={!unlocked || undefined}>
+      <div
+        className={unlocked ? styles.app : styles.hidden}
+        aria-hidden={!unlocked || undefined}
+        // Whoever fills in a form here is about to sign in.
+        onFocus={signedIn ? undefined : () => preload(SignedIn)}
+      >
         <ToastProvider>
           <ErrorBoundary name="app">
             {signedIn ? (

@@ -9,6 +9,7 @@ import type { Place } from "./navigation.ts"
 import { NewSessionSheet } from "./new-session-sheet.tsx"
 import type { ShellParts } from "./shell-parts.ts"
 import { slots } from "./slots.ts"
+import { UNSEEN, Unasked } from "./unasked.tsx"
 
 const {
   CallHost,
@@ -46,14 +47,14 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
   return (
     <>
       {CallHost && (
-        <Always>
+        <Unasked>
           <CallHost link={calls} me={user} />
-        </Always>
+        </Unasked>
       )}
       {OnboardingTour && tourDue && (
-        <Always>
+        <Unasked>
           <OnboardingTour onDone={finishTour} />
-        </Always>
+        </Unasked>
       )}
       {RulesSheet && rules && (
         <Asked name="правила" onClose={clear({ rules: null })}>
@@ -61,14 +62,14 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
         </Asked>
       )}
       {LegalHost && (
-        <Always>
+        <Unasked>
           <LegalHost onSupport={() => void askSupport()} />
-        </Always>
+        </Unasked>
       )}
       {PopupAdScheduler && (
-        <Always>
+        <Unasked>
           <PopupAdScheduler review={REVIEW_MODE} blocked={toured.current || calling} resting={resting} />
-        </Always>
+        </Unasked>
       )}
       {JoinByLinkSheet && join && (
         <Asked name="приглашение" onClose={clear({ join: null })}>
@@ -116,9 +117,9 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
         </Asked>
       )}
       {NeedFundsHost && (
-        <Always>
+        <Unasked>
           <NeedFundsHost />
-        </Always>
+        </Unasked>
       )}
       {P2PCaseScreen && caseId !== null && (
         <Asked name="спор" onClose={clear({ caseId: null })}>
@@ -126,9 +127,9 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
         </Asked>
       )}
       {StickerPacksHost && (
-        <Always>
+        <Unasked>
           <StickerPacksHost />
-        </Always>
+        </Unasked>
       )}
       {PasswordChangeSheet && passwordChange && (
         <Asked name="пароль" onClose={clear({ passwordChange: false })}>
@@ -136,9 +137,9 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
         </Asked>
       )}
       {LoginApprovals && (
-        <Always>
+        <Unasked>
           <LoginApprovals />
-        </Always>
+        </Unasked>
       )}
       <NewSessionSheet
         session={newSession}
@@ -146,16 +147,6 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
         onEnded={() => place.setState({ passwordChange: true })}
       />
     </>
-  )
-}
-
-const UNSEEN = { waiting: null }
-
-function Always({ children }: { children: ReactNode }) {
-  return (
-    <ErrorBoundary silent>
-      <LazyFrame value={UNSEEN}>{children}</LazyFrame>
-    </ErrorBoundary>
   )
 }
 

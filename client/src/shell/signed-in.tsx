@@ -3,6 +3,7 @@ import { AppProvider } from "@/core/app-provider.tsx"
 import { initPush } from "@/core/push.ts"
 import { AppShell, type AppShellProps } from "./app-shell.tsx"
 import { slots } from "./slots.ts"
+import { Unasked } from "./unasked.tsx"
 
 const { DeviceSetupHost, PasswordConfirmHost } = slots
 
@@ -16,8 +17,16 @@ export function SignedIn({ onLoggedOut, ...shell }: AppShellProps & { onLoggedOu
   return (
     <AppProvider onLoggedOut={onLoggedOut}>
       <PushInit />
-      {DeviceSetupHost && <DeviceSetupHost />}
-      {PasswordConfirmHost && <PasswordConfirmHost />}
+      {DeviceSetupHost && (
+        <Unasked>
+          <DeviceSetupHost />
+        </Unasked>
+      )}
+      {PasswordConfirmHost && (
+        <Unasked>
+          <PasswordConfirmHost />
+        </Unasked>
+      )}
       <AppShell {...shell} />
     </AppProvider>
   )

@@ -3,6 +3,7 @@ import type { Chat } from "@contract/chat.ts"
 import type { ComponentType } from "react"
 import type { Invite } from "@/account/shared/invite.ts"
 import type { LockConfig, PinResult } from "@/core/lock.ts"
+import type { LazyScreen } from "@/core/ui/lazy-screen.tsx"
 import * as screens from "@/screens.ts"
 import type { CallLink, StartCall } from "./call-link.ts"
 
@@ -106,3 +107,8 @@ export interface Slots {
 
 /** Those that exist. What is missing shows nothing: no tab, no row, no button. */
 export const slots: Partial<Slots> = screens
+
+/** Fetches a lazy screen that will be needed soon. */
+export function preload(...screens: unknown[]): void {
+  for (const screen of screens) (screen as Partial<LazyScreen<object>> | undefined)?.preload?.().catch(() => {})
+}

@@ -1,0 +1,14 @@
+import type { ReactNode } from "react"
+import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
+import { ErrorBoundary } from "./error-boundary.tsx"
+
+export const UNSEEN = { waiting: null }
+
+/** Around what is always mounted and shows itself only when it has something to say. */
+export function Unasked({ children }: { children: ReactNode }) {
+  return (
+    <ErrorBoundary silent>
+      <LazyFrame value={UNSEEN}>{children}</LazyFrame>
+    </ErrorBoundary>
+  )
+}
