@@ -76,6 +76,9 @@ function sealRing(ring: ChatKeyRing, deviceKey: Uint8Array): StoredRing {
   return { s: encryptJson(deviceKey, { ring: [...ring].map(([version, key]) => [version, base64.enc(key)]) }) }
 }
 
+const sameRing = (a: ChatKeyRing, b: ChatKeyRing) =>
+  a.size === b.size && [...a].every(([version, key]) => sameBytes(key, b.get(version) ?? new Uint8Array()))
+
 /** What is read with an old key stays readable: keys that the ring lacks go below zero, which is never sent to anyone. */
 function keepOld(ring: ChatKeyRing, old: Iterable<Uint8Array>): void {
   for (const key of old) {
@@ -218,7 +221,7 @@ export async function fetchChatKey(
     ring = new Map([...opened, ...local])
   }
   if (!ring.size) throw new Error(entries.length ? "Не найден открытый ключ отправителя" : "Ключ чата недоступен")
-  if (ring !== local) await saveKeyRing(chat.id, ring)
+  if (!sameRing(ring, local)) await saveKeyRing(chat.id, ring)
   return toChatKey(ring)
 }
 

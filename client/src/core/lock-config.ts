@@ -39,7 +39,7 @@ let traceless = false
 export const noTrace = () => traceless
 
 function remember(config: LockConfig): LockConfig {
-  traceless = config.noTrace
+  traceless = config.noTrace === true
   return config
 }
 

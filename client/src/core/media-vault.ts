@@ -1,7 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import { api } from "./api.ts"
 import { type ChatKey, decryptFile } from "./chat-keys.ts"
-import { type Bytes, newKey, sealFor, unsealFrom } from "./crypto.ts"
+import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom } from "./crypto.ts"
 import { idb, type Store, transact } from "./local-db.ts"
 import { noTrace } from "./lock-config.ts"
 import { mediaUrl } from "./mirrors.ts"
@@ -93,6 +93,8 @@ async function deriveBackupKey(identityPriv: Uint8Array): Promise<CryptoKey> {
 }
 
 async function open(priv: Uint8Array, pub: string): Promise<Vault> {
+  // The wrong key would open nothing and so replace the vault of whom the public one belongs to.
+  if (base64.enc(publicKeyOf(priv)) !== pub) throw new Error("Ключ идентичности не совпадает")
   // One transaction: of two tabs that each made a key, one would seal files that never open again.
   const secret = await transact(["kv"], async (kv) => {
     const vaults: Record<string, string> = (await kv.get("media_vaults")) ?? {}
