@@ -3,6 +3,7 @@ import { desktopBridge } from "../platform.ts"
 import { cls } from "./cls.ts"
 import css from "./dialogs.module.css"
 import { Layer } from "./layer.tsx"
+import { useLeave } from "./leave.ts"
 import { useModalFocus } from "./modal-focus.ts"
 import { LEVELS, levelAbove } from "./overlays.ts"
 import { useDismiss } from "./use-dismiss.ts"
@@ -133,6 +134,7 @@ function DialogBox(props: BoxProps & { role?: "dialog"; blocked?: boolean }) {
   const box = useRef<HTMLDivElement>(null)
   const id = useId()
   useModalFocus(box)
+  useLeave(box, { transform: "scale(0.96)", opacity: 0 })
   useDismiss(level, onCancel)
 
   return (

@@ -1,5 +1,8 @@
 import { Component, type ComponentType, createContext, type ReactNode, useContext, useEffect, useState } from "react"
+import { Layer } from "./layer.tsx"
 import css from "./lazy-screen.module.css"
+import { Screen } from "./screen.tsx"
+import { Sheet } from "./sheet.tsx"
 import { LoadError, Spinner } from "./states.tsx"
 
 export type LazyScreen<P> = ComponentType<P> & { preload(): Promise<void> }
@@ -10,8 +13,16 @@ export type LazyScreen<P> = ComponentType<P> & { preload(): Promise<void> }
  */
 export const LazyFrame = createContext<{ waiting: ReactNode } | null>(null)
 
+export interface LazyOptions {
+  /** The screen floats above the page: so do its placeholder and its error. */
+  overlay?: boolean
+}
+
 /** `lazyScreen(() => import("…").then((m) => m.X))`: X, loaded when it is first drawn. */
-export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P>>): LazyScreen<P> {
+export function lazyScreen<P extends object>(
+  load: () => Promise<ComponentType<P>>,
+  { overlay = false }: LazyOptions = {},
+): LazyScreen<P> {
   let ready: ComponentType<P> | undefined
   let running: Promise<void> | undefined
 
@@ -45,19 +56,25 @@ export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P
       }
     }, [error])
 
-    if (error && frame) throw error
-    if (error) return <Failed onRetry={() => setError(undefined)} />
-    if (!ready) return frame ? frame.waiting : <Waiting />
-    const Ready = ready
     if (frame) {
-      return (
+      if (error) throw error
+      const Ready = ready
+      return Ready ? (
         <LazyFrame value={null}>
           <Ready {...props} />
         </LazyFrame>
+      ) : (
+        frame.waiting
       )
     }
+
+    const { onBack, onClose } = props as { onBack?: () => void; onClose?: () => void }
+    const failure = (retry: () => void) => <Failure overlay={overlay} onLeave={onBack ?? onClose} onRetry={retry} />
+    if (error) return failure(() => setError(undefined))
+    if (!ready) return overlay ? <Layer>{WAITING_ABOVE}</Layer> : WAITING
+    const Ready = ready
     return (
-      <Guard>
+      <Guard failure={failure}>
         <Ready {...props} />
       </Guard>
     )
@@ -65,23 +82,48 @@ export function lazyScreen<P extends object>(load: () => Promise<ComponentType<P
   return Object.assign(Lazy, { preload })
 }
 
-function Waiting() {
-  return (
-    <div className={css.waiting}>
-      <Spinner size={26} />
-    </div>
-  )
+const WAITING = (
+  <div className={css.waiting}>
+    <Spinner size={26} />
+  </div>
+)
+const WAITING_ABOVE = (
+  <div className={css.above}>
+    <Spinner size={26} />
+  </div>
+)
+
+interface FailureProps extends LazyOptions {
+  onLeave?: () => void
+  onRetry: () => void
 }
 
-function Failed({ onRetry }: { onRetry: () => void }) {
+function Failure({ overlay, onLeave, onRetry }: FailureProps) {
+  const [closed, setClosed] = useState(false)
+  if (!overlay) {
+    return (
+      <Screen onBack={onLeave && (() => onLeave())} className={onLeave ? undefined : "static"}>
+        <LoadError onRetry={onRetry} />
+      </Screen>
+    )
+  }
+  const close = () => {
+    setClosed(true)
+    onLeave?.()
+  }
   return (
-    <div className={css.failed}>
+    <Sheet open={!closed} onClose={close}>
       <LoadError onRetry={onRetry} />
-    </div>
+    </Sheet>
   )
 }
 
-class Guard extends Component<{ children: ReactNode }, { failed: boolean }> {
+interface GuardProps {
+  children: ReactNode
+  failure: (retry: () => void) => ReactNode
+}
+
+class Guard extends Component<GuardProps, { failed: boolean }> {
   override state = { failed: false }
   static getDerivedStateFromError() {
     return { failed: true }
@@ -90,7 +132,6 @@ class Guard extends Component<{ children: ReactNode }, { failed: boolean }> {
     console.error("[screen]", error)
   }
   override render() {
-    if (this.state.failed) return <Failed onRetry={() => this.setState({ failed: false })} />
-    return this.props.children
+    return this.state.failed ? this.props.failure(() => this.setState({ failed: false })) : this.props.children
   }
 }

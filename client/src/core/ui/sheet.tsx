@@ -3,6 +3,7 @@ import { cls } from "./cls.ts"
 import { trackDrag } from "./gestures.ts"
 import { IconBtn } from "./icon.tsx"
 import { Layer } from "./layer.tsx"
+import { useLeave } from "./leave.ts"
 import { useModalFocus } from "./modal-focus.ts"
 import { LEVELS, levelAbove } from "./overlays.ts"
 import css from "./sheet.module.css"
@@ -45,6 +46,7 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
   const dropDrag = useRef(() => {})
   const titleId = useId()
   useModalFocus(sheet)
+  useLeave(sheet, { transform: "translateY(70%)", opacity: 0 })
   // Also without onClose: "back" then goes to nothing, instead of closing what lies below.
   useDismiss(level, () => onClose?.())
 
