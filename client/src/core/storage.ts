@@ -1,23 +1,20 @@
 // Private windows and full disks make storage throw; what is kept here is never worth a crash.
 
-export function readKey(key: string, store: Storage | undefined = globalThis.localStorage): string | null {
+export function readKey(key: string, store?: Storage): string | null {
   try {
-    return store?.getItem(key) ?? null
+    return (store ?? globalThis.localStorage)?.getItem(key) ?? null
   } catch {
     return null
   }
 }
 
 /** Null removes the key. Answers whether the value is stored. */
-export function writeKey(
-  key: string,
-  value: string | null,
-  store: Storage | undefined = globalThis.localStorage,
-): boolean {
+export function writeKey(key: string, value: string | null, store?: Storage): boolean {
   try {
-    if (value === null) store?.removeItem(key)
-    else store?.setItem(key, value)
-    return store !== undefined
+    const target = store ?? globalThis.localStorage
+    if (value === null) target?.removeItem(key)
+    else target?.setItem(key, value)
+    return target !== undefined
   } catch {
     return false
   }
