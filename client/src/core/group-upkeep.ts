@@ -14,17 +14,17 @@ export function createGroupUpkeep(): { check(chats: Chat[]): void; stop(): void 
 
   const paused = (since: number | undefined) => since !== undefined && Date.now() - since < PAUSE_MS
 
+  const changedSince = (chat: Chat) => groups.some((group) => group.id === chat.id && group !== chat)
+
   async function rekey(chat: Chat) {
     rekeying.add(chat.id)
-    try {
-      await rekeyGroup(chat)
-      rekeyFailedAt.delete(chat.id)
-    } catch (error) {
-      console.warn("[rekey]", chat.id, (error as Error).message)
+    const version = await rekeyGroup(chat).catch((error: Error) => {
+      console.warn("[rekey]", chat.id, error.message)
       rekeyFailedAt.set(chat.id, Date.now())
-    } finally {
-      rekeying.delete(chat.id)
-    }
+    })
+    rekeying.delete(chat.id)
+    // Refused as out of date. If the list told of the newer members while this ran, nobody would try again.
+    if (version === null && changedSince(chat)) check(groups)
   }
 
   async function admit(chat: Chat, count: number) {

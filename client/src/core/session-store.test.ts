@@ -1,0 +1,239 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { createServer } from "node:net"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import type { Page } from "playwright"
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { type RunningService, startService } from "../../../service/start.ts"
+import { type Mirror, openBrowsers, openMirror } from "../../../tests/session-browsers.ts"
+
+const dataDir = mkdtempSync(join(tmpdir(), "vm-session-"))
+let port = 0
+let service: RunningService
+let mirrors: Mirror[]
+let browsers: Awaited<ReturnType<typeof openBrowsers>>
+
+const startAgain = async () => {
+  service = await startService({ ports: [port], dataDir, test: true })
+}
+const tell = (route: string, body: object) =>
+  fetch(`http://localhost:${port}/test/${route}`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify(body),
+  })
+
+beforeAll(async () => {
+  port = await new Promise<number>((resolve) => {
+    const probe = createServer().listen(0, "127.0.0.1", () => {
+      const { port: free } = probe.address() as { port: number }
+      probe.close(() => resolve(free))
+    })
+  })
+  await startAgain()
+  mirrors = [await openMirror(port), await openMirror(port)]
+  browsers = await openBrowsers(mirrors.map(({ origin }) => origin))
+}, 60_000)
+
+afterAll(async () => {
+  await browsers?.close()
+  await Promise.all(mirrors?.map((mirror) => mirror.down()) ?? [])
+  await service?.close()
+  rmSync(dataDir, { recursive: true, force: true })
+})
+
+const pages: Page[] = []
+afterEach(async () => {
+  for (const page of pages.splice(0)) await page.context().close()
+})
+
+const connected = (page: Page) => page.waitForFunction(() => window.vm?.app().ready && window.vm.app().connected)
+
+/** Somebody new, signed in, in a browser of their own. */
+async function person(name: string) {
+  const page = await browsers.newPage()
+  pages.push(page)
+  page.on("pageerror", (error) => console.error(name, error))
+  const user = await page.evaluate((name) => window.vm.signUp(name), name)
+  await page.reload()
+  await connected(page)
+  return { page, user }
+}
+
+const write = (page: Page, chatId: number, text: string) =>
+  page.evaluate(([id, text]) => window.vm.write(id, text), [chatId, text] as const)
+const reads = (page: Page, chatId: number, text: string) =>
+  expect.poll(() => page.evaluate((id) => window.vm.lastText(id), chatId), { timeout: 15_000 }).toBe(text)
+
+/** Two people with a chat: the other side gets it with the first message. */
+async function pair() {
+  const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
+  const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
+  const first = await write(anna.page, chatId, "Привет, Борис")
+  await reads(boris.page, chatId, "Привет, Борис")
+  return { anna, boris, chatId, first }
+}
+
+test("two people in two browsers exchange a sealed message", async () => {
+  const { anna, boris, chatId, first } = await pair()
+  expect(first.content).not.toContain("Привет")
+  expect(await boris.page.evaluate((id) => window.vm.chat(id)?.unread, chatId)).toBe(1)
+  await anna.page.waitForFunction(([id, last]) => window.vm.chat(id!)?.delivered_id === last, [chatId, first.id])
+
+  await write(boris.page, chatId, "Здравствуй, Анна")
+  await reads(anna.page, chatId, "Здравствуй, Анна")
+}, 30_000)
+
+test("the list is there before the network, and catches up when the service is back", async () => {
+  const { anna, boris, chatId } = await pair()
+  await boris.page.waitForFunction((id) => localStorage.getItem("vm_chats_cache")?.includes(`"id":${id}`), chatId)
+
+  await service.close()
+  await boris.page.reload()
+  expect(await boris.page.evaluate(() => window.vm.first)).toEqual({ ready: true, chats: [chatId] })
+  await startAgain()
+  await connected(anna.page)
+  await write(anna.page, chatId, "Ты здесь?")
+  await reads(boris.page, chatId, "Ты здесь?")
+  expect(await boris.page.evaluate(() => [window.vm.app().bootError, window.vm.logouts])).toEqual(["", []])
+}, 60_000)
+
+test("a dead mirror is left for the other one, with every subscription and call event", async () => {
+  const { anna, boris, chatId } = await pair()
+  const sent: string[] = []
+  anna.page.on("websocket", (socket) => socket.on("framesent", ({ payload }) => sent.push(String(payload))))
+  const base = await anna.page.evaluate(() => window.vm.base())
+  const used = mirrors.find(({ origin }) => origin === base)!
+  await used.down()
+  await anna.page.waitForFunction(() => !window.vm.app().connected)
+  await anna.page.evaluate(() => window.vm.app().emit("call:hangup", { chat_id: 1 }))
+  await connected(anna.page)
+  await used.up()
+  const { id } = await write(boris.page, chatId, "на связи?")
+  await anna.page.waitForFunction((id) => window.vm.heard.includes(id), id)
+  expect(sent.filter((frame) => frame.includes("call:hangup"))).toHaveLength(1)
+}, 60_000)
+
+test("after a long sleep a connection that died unnoticed is replaced", async () => {
+  const { anna, boris, chatId } = await pair()
+  const sockets: string[] = []
+  anna.page.on("websocket", (socket) => sockets.push(socket.url()))
+  const show = (hidden: boolean, laterMs = 0) =>
+    anna.page.evaluate(
+      ([hidden, laterMs]) => {
+        const now = Date.now
+        Date.now = () => now() + laterMs
+        Object.defineProperty(document, "hidden", { value: hidden, configurable: true })
+        document.dispatchEvent(new Event("visibilitychange"))
+      },
+      [hidden, laterMs] as const,
+    )
+
+  await show(true)
+  await show(false, 31_000)
+  await anna.page.evaluate(() => window.vm.app().request("ice:get"))
+  expect(sockets).toEqual([])
+
+  await anna.page.reload()
+  await connected(anna.page)
+  await anna.page.waitForLoadState("networkidle")
+  sockets.length = 0
+  await show(true)
+  for (const mirror of mirrors) mirror.freeze()
+  await write(boris.page, chatId, "просыпайся")
+  await show(false, 31_000)
+  await reads(anna.page, chatId, "просыпайся")
+  expect(sockets).toHaveLength(1)
+}, 60_000)
+
+test("a list on its way doesn't undo what the socket told meanwhile", async () => {
+  const { anna, boris, chatId } = await pair()
+  const makeGroup = (name: string) =>
+    boris.page.evaluate(async ([name, user]) => (await window.vm.app().createGroup(name, [user])).id, [
+      name,
+      anna.user,
+    ] as const)
+  const has = (id: number) => anna.page.waitForFunction((id) => window.vm.chat(id), id)
+  const doomed = await makeGroup("Ненадолго")
+  await has(doomed)
+
+  let answerNow = () => {}
+  const held = new Promise<void>((resolve) => {
+    answerNow = resolve
+  })
+  const asked = new Promise<void>((resolve) => {
+    void anna.page.route("**/api/chats", async (route) => {
+      const answer = await route.fetch()
+      resolve()
+      await held
+      await route.fulfill({ response: answer })
+    })
+  })
+  const loading = anna.page.evaluate(() => window.vm.app().loadChats())
+  await asked
+  await write(boris.page, chatId, "новое")
+  await reads(anna.page, chatId, "новое")
+  const young = await makeGroup("Новая")
+  await has(young)
+  await boris.page.evaluate((id) => window.vm.app().destroyGroup(window.vm.chat(id)!), doomed)
+  await anna.page.waitForFunction((id) => !window.vm.chat(id), doomed)
+  answerNow()
+  await loading
+
+  expect(await anna.page.evaluate(() => window.vm.app().chats.map(({ id }) => id))).toEqual([chatId, young])
+  await reads(anna.page, chatId, "новое")
+}, 60_000)
+
+test("the session ends once, from here and from elsewhere", async () => {
+  const { anna, boris } = await pair()
+  const ended = (page: Page) =>
+    page.evaluate(() => ({ logouts: window.vm.logouts, left: localStorage.getItem("vm_refresh") }))
+
+  await anna.page.evaluate(() => Promise.all([window.vm.app().logout(), window.vm.app().logout()]))
+  expect(await ended(anna.page)).toEqual({ logouts: [undefined], left: null })
+
+  const end = { user_id: boris.user.id, event: "session:terminated", payload: {} }
+  await Promise.all([tell("emit", end), tell("emit", end)])
+  await boris.page.waitForFunction(() => window.vm.logouts.length > 0)
+  expect(await ended(boris.page)).toEqual({ logouts: ["Сеанс завершён с другого устройства"], left: null })
+}, 30_000)
+
+test("a device without its keys is signed out with the reason", async () => {
+  const { page } = await person("Анна")
+  await page.evaluate(() => window.vm.loseKeys())
+  await page.reload()
+  await page.waitForFunction(() => window.vm.logouts.length > 0)
+  expect(await page.evaluate(() => window.vm.logouts)).toEqual([
+    "Ключи шифрования на этом устройстве не найдены. Войдите заново.",
+  ])
+}, 30_000)
+
+test("a group gets a new key when somebody leaves, and lets newcomers in by its link", async () => {
+  const [anna, boris, clara] = await Promise.all([person("Анна"), person("Борис"), person("Клара")])
+  const groupId = await anna.page.evaluate(
+    async (users) => (await window.vm.app().createGroup("Поход", users)).id,
+    [boris.user, clara.user],
+  )
+  await write(anna.page, groupId, "старое")
+  await reads(clara.page, groupId, "старое")
+  await clara.page.evaluate((id) => window.vm.app().leaveGroup(window.vm.chat(id)!), groupId)
+  await boris.page.waitForFunction((id) => window.vm.chat(id)?.members?.length === 2, groupId)
+  await expect.poll(() => boris.page.evaluate((id) => window.vm.keyVersion(id), groupId)).toBe(2)
+  const { key_version } = await write(boris.page, groupId, "без Клары")
+  expect(key_version).toBe(2)
+  await reads(anna.page, groupId, "без Клары")
+
+  const invite = await anna.page.evaluate(async (id) => {
+    const post = (path: string, body: object, method = "POST") =>
+      window.vm.api<{ chat: { invite_code: string } }>(`/api/groups/${id}${path}`, { method, body })
+    await post("", { auto_join: true }, "PATCH")
+    return (await post("/invite", { action: "create" })).chat.invite_code
+  }, groupId)
+  await clara.page.evaluate(
+    ([id, invite]) => window.vm.api(`/api/groups/${id}/join`, { method: "POST", body: { invite } }),
+    [groupId, invite] as const,
+  )
+  await clara.page.waitForFunction((id) => window.vm.chat(id), groupId)
+  await write(anna.page, groupId, "с возвращением")
+  await reads(clara.page, groupId, "с возвращением")
+}, 60_000)
