@@ -99,6 +99,16 @@ test("shows nothing above the lock but a call that may be seen there", async ({ 
   await expect(page.getByRole("navigation")).toBeVisible()
 })
 
+test("a forgotten PIN costs the session, not the way in", async ({ page }) => {
+  await signUpWithPin(page)
+  await page.reload()
+  await button(page, "Забыли PIN?").click()
+  await page.route("**/api/auth/logout", () => {})
+  await button(page, "Выйти и войти паролем").click()
+  await expect(button(page, "Войти")).toBeVisible()
+  expect(await page.evaluate(() => localStorage.vm_refresh)).toBeUndefined()
+})
+
 test("a disguise opens with the PIN and names nothing", async ({ page }) => {
   await signUpWithPin(page)
   await page.evaluate(() => saveLock({ disguise: "calculator" }))
@@ -109,6 +119,16 @@ test("a disguise opens with the PIN and names nothing", async ({ page }) => {
   for (const key of ["Сброс", "1", "2", "3", "4", "Равно"]) await button(page, key).click()
   await expect(page.getByRole("navigation")).toBeVisible()
   await expect(page).toHaveTitle("Vellomirk")
+
+  await page.evaluate(() => saveLock({ disguise: "notes" }))
+  await page.reload()
+  await button(page, "Новая заметка").click()
+  await page.getByPlaceholder("Текст заметки").fill("Покупки\nмолоко\nхлеб")
+  await page.reload()
+  await expect(page.getByText("· молоко хлеб")).toBeVisible()
+  await page.getByPlaceholder("Поиск").fill("1234")
+  await page.keyboard.press("Enter")
+  await expect(page.getByRole("navigation")).toBeVisible()
 })
 
 test("a second tab opened signed out leaves a new account its keys", async ({ page, context }) => {

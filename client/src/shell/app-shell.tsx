@@ -1,5 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
-import { Activity, type ReactNode, useEffect, useRef, useState } from "react"
+import { Activity, memo, type ReactNode, useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import { APP_NAME } from "@/core/config.ts"
 import type { LockConfig } from "@/core/lock.ts"
@@ -11,17 +11,17 @@ import { useApp, useAppStore } from "@/core/use-app.ts"
 import styles from "./app-shell.module.css"
 import { createCallLink } from "./call-link.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
-import { type AppTab, createNavigation } from "./navigation.ts"
+import { type AppTab, createNavigation, type Navigation } from "./navigation.ts"
 import { useP2pNew } from "./neighbours.ts"
 import { ShellOverlays } from "./shell-overlays.tsx"
 import type { ShellParts } from "./shell-parts.ts"
 import { ShellSkeleton } from "./shell-skeleton.tsx"
 import { slots } from "./slots.ts"
 import { TabBar } from "./tab-bar.tsx"
+import { countUnread, Upkeep } from "./upkeep.tsx"
 import { useMediaQuery } from "./use-media-query.ts"
 import { useNotices } from "./use-notices.ts"
 import { useRequests } from "./use-requests.ts"
-import { useUpkeep } from "./use-upkeep.ts"
 
 export interface AppShellProps {
   onLockConfigChanged: (config: LockConfig) => void
@@ -105,20 +105,18 @@ function useOpenChat({ place }: ShellParts): Chat | undefined {
 }
 
 function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProps & { parts: ShellParts }) {
-  const { place, calls } = parts
+  const { place } = parts
   const now = useStore(place)
-  const startCall = useStore(calls, (state) => state.start)
-  const groupCall = useStore(calls, (state) => state.group)
   const wide = useMediaQuery("(min-width: 900px)")
   const chat = useOpenChat(parts)
-  const unread = useUpkeep(chat?.id ?? null)
+  const unread = useApp(countUnread)
   const p2pNew = useP2pNew()
+  const [openChat] = useState(() => (one: Chat) => place.openChat(one.id))
 
   const { tab, resets } = now
   const onChats = tab === "chats"
   const split = wide && onChats
   const bar = wide || !onChats || !chat
-  const [openChat] = useState(() => (one: Chat) => place.openChat(one.id))
   useDismiss(
     LEVELS.screen,
     () => place.setState({ chatId: null, settingsOpen: false }),
@@ -130,45 +128,9 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
       <main className={`${styles.main} ${split ? styles.split : ""} ${bar && !wide ? styles.aboveBar : ""}`}>
         {/* Kept while a chat covers it or another tab is open: coming back, the person finds the place they left. */}
         <Activity mode={split || (onChats && !chat) ? "visible" : "hidden"}>
-          <div className={styles.list}>
-            <Pane name="чаты">
-              {ChatsTab && (
-                <ChatsTab
-                  activeId={chat?.id ?? null}
-                  onOpen={openChat}
-                  onOpenSettings={SettingsScreen && (() => place.setState({ settingsOpen: true }))}
-                  hiddenRequest={now.hidden}
-                  onHiddenHandled={() => place.setState({ hidden: null })}
-                />
-              )}
-              {SettingsScreen && now.settingsOpen && (
-                <div className={styles.over}>
-                  <SettingsScreen
-                    onBack={() => place.setState({ settingsOpen: false })}
-                    onLockConfigChanged={onLockConfigChanged}
-                  />
-                </div>
-              )}
-            </Pane>
-          </div>
+          <ListPane place={place} activeId={chat?.id ?? null} onLockConfigChanged={onLockConfigChanged} />
         </Activity>
-        {onChats && (chat || split) && (
-          <div className={styles.chat}>
-            <Pane name="чат" resetKey={chat?.id}>
-              {chat && ConversationScreen ? (
-                <ConversationScreen
-                  key={chat.id}
-                  chat={chat}
-                  onBack={place.closeChat}
-                  onCall={startCall}
-                  groupCall={groupCall}
-                />
-              ) : (
-                <NoChat />
-              )}
-            </Pane>
-          </div>
-        )}
+        {onChats && (chat || split) && <ChatPane parts={parts} chat={chat} />}
         {tab === "calls" && CallsTab && (
           <Pane name="звонки" column>
             <CallsTab key={resets.calls} />
@@ -206,9 +168,63 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
       </main>
       {bar && <TabBar place={place} has={hasTab} badges={{ chats: unread, wallet: p2pNew }} />}
       <ShellOverlays parts={parts} resting={split || !onChats || !chat} />
+      <Upkeep chatId={chat?.id ?? null} />
     </div>
   )
 }
+
+interface ListPaneProps extends Pick<AppShellProps, "onLockConfigChanged"> {
+  place: Navigation
+  activeId: number | null
+}
+
+// Both panes of the chats are on their own: a message in the open chat draws the list's row anew, not the list.
+const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }: ListPaneProps) {
+  const hidden = useStore(place, (now) => now.hidden)
+  const settingsOpen = useStore(place, (now) => now.settingsOpen)
+  const [actions] = useState(() => ({
+    onOpen: (chat: Chat) => place.openChat(chat.id),
+    onOpenSettings: SettingsScreen && (() => place.setState({ settingsOpen: true })),
+    onHiddenHandled: () => place.setState({ hidden: null }),
+  }))
+  return (
+    <div className={styles.list}>
+      <Pane name="чаты">
+        {ChatsTab && <ChatsTab activeId={activeId} hiddenRequest={hidden} {...actions} />}
+        {SettingsScreen && settingsOpen && (
+          <div className={styles.over}>
+            <SettingsScreen
+              onBack={() => place.setState({ settingsOpen: false })}
+              onLockConfigChanged={onLockConfigChanged}
+            />
+          </div>
+        )}
+      </Pane>
+    </div>
+  )
+})
+
+const ChatPane = memo(function ChatPane({ parts, chat }: { parts: ShellParts; chat: Chat | undefined }) {
+  const startCall = useStore(parts.calls, (state) => state.start)
+  const groupCall = useStore(parts.calls, (state) => state.group)
+  return (
+    <div className={styles.chat}>
+      <Pane name="чат" resetKey={chat?.id}>
+        {chat && ConversationScreen ? (
+          <ConversationScreen
+            key={chat.id}
+            chat={chat}
+            onBack={parts.place.closeChat}
+            onCall={startCall}
+            groupCall={groupCall}
+          />
+        ) : (
+          <NoChat />
+        )}
+      </Pane>
+    </div>
+  )
+})
 
 interface PaneProps {
   name: string

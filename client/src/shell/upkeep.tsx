@@ -1,3 +1,4 @@
+import type { Chat } from "@contract/chat.ts"
 import type { PrivacyReply } from "@contract/privacy.ts"
 import { useEffect } from "react"
 import { api } from "@/core/api.ts"
@@ -8,6 +9,9 @@ import { useApp } from "@/core/use-app.ts"
 import { setAppTitle } from "./document-title.ts"
 import { initFolders } from "./neighbours.ts"
 
+export const countUnread = ({ chats }: { chats: Chat[] }) =>
+  chats.reduce((sum, chat) => sum + (chat.archived || chat.owner_service ? 0 : (chat.unread ?? 0)), 0)
+
 /** The server reckons the quiet hours in the person's own time, which changes when they travel. */
 async function tellTimeZone() {
   const here = -new Date().getTimezoneOffset()
@@ -15,11 +19,11 @@ async function tellTimeZone() {
   if (quiet_from && tz_min !== here) await api("/api/privacy", { method: "PATCH", body: { tz_min: here } })
 }
 
-/** What goes on in the background while somebody is signed in. Answers the unread messages to be shown. */
-export function useUpkeep(activeId: number | null): number {
-  const { ready, user, on, chats } = useApp(({ ready, user, on, chats }) => ({ ready, user, on, chats }))
+/** What goes on unseen while somebody is signed in. Apart from the frame, which need not follow every message. */
+export function Upkeep({ chatId }: { chatId: number | null }) {
+  const { user, on, chats } = useApp(({ user, on, chats }) => ({ user, on, chats }))
   const userId = user?.id
-  const unread = chats.reduce((sum, chat) => sum + (chat.archived || chat.owner_service ? 0 : (chat.unread ?? 0)), 0)
+  const unread = countUnread({ chats })
 
   useEffect(() => (userId ? initFolders(userId, on) : undefined), [userId, on])
 
@@ -32,11 +36,11 @@ export function useUpkeep(activeId: number | null): number {
     return () => setAppTitle(APP_NAME)
   }, [unread])
 
-  const allRead = ready && unread === 0
+  const allRead = unread === 0
   useEffect(() => {
     if (allRead) void clearIosNotifications()
   }, [allRead])
 
-  useDesktopNotifications({ chats, unread, activeId, on, user })
-  return unread
+  useDesktopNotifications({ chats, unread, activeId: chatId, on, user })
+  return null
 }
