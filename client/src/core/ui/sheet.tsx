@@ -28,7 +28,7 @@ export function Sheet({ open, ...rest }: SheetProps) {
 
 const SLOP = 10
 const CLOSE_AT = 72
-/** A body scrolled by less still counts as being at its top. */
+/** Content scrolled by less still counts as being at its top. */
 const AT_TOP = 2
 
 function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProps, "open">) {
@@ -41,7 +41,6 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
   const [level] = useState(() => levelAbove(own))
   const [offset, setOffset] = useState<number | null>(null)
   const sheet = useRef<HTMLDivElement>(null)
-  const body = useRef<HTMLDivElement>(null)
   const pulling = useRef(false)
   const dropDrag = useRef(() => {})
   const titleId = useId()
@@ -66,7 +65,13 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
   const onPointerDown = (press: PointerEvent<HTMLDivElement>) => {
     const target = press.target as HTMLElement
     if (target.closest("input, textarea, select") || target.isContentEditable) return
-    const scrolled = () => (body.current?.contains(target) ? body.current.scrollTop > AT_TOP : false)
+    // The body, or a list of its own within it.
+    const scrolled = () => {
+      for (let box: Element | null = target; box && box !== sheet.current; box = box.parentElement) {
+        if (box.scrollTop > AT_TOP) return true
+      }
+      return false
+    }
     if (scrolled()) return
     dropDrag.current = trackDrag(press, {
       slop: 0,
@@ -113,9 +118,7 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
               {onClose && <IconBtn name="close" size={18} title="Закрыть" onClick={onClose} className={css.close} />}
             </div>
           )}
-          <div ref={body} className={cls("sheet-body", css.body)}>
-            {children}
-          </div>
+          <div className={cls("sheet-body", css.body)}>{children}</div>
         </div>
       </div>
     </Layer>

@@ -3,15 +3,18 @@ import { isNative } from "../platform.ts"
 
 interface Dismissable {
   level: number
+  /** Rises with each opening. */
+  order: number
   close: () => void
 }
 
 const open: Dismissable[] = []
+let opened = 0
 
 function topmost(): Dismissable | undefined {
   // The hidden app must not change under the lock screen.
   if (document.body.classList.contains("vm-locked")) return undefined
-  return open.reduce<Dismissable | undefined>((top, one) => (top && top.level > one.level ? top : one), undefined)
+  return open.toSorted((a, b) => a.level - b.level || a.order - b.order).at(-1)
 }
 
 function closeTopmost(): boolean {
@@ -27,7 +30,8 @@ const onGuard = () => (history.state as Record<string, unknown> | null)?.[GUARD]
 let guardedUrl: string | null = null
 /** Set while the browser carries out a step of ours: the popstate it causes is nobody's press. */
 let stepping: ReturnType<typeof setTimeout> | undefined
-let steppedBack = false
+/** The last press of "back" left the guard, and nothing was pushed since. */
+let wentBack = false
 
 function step(by: 1 | -1) {
   // A step that the browser drops raises no popstate; without the timer no later press would be understood.
@@ -40,10 +44,10 @@ function settle() {
   clearTimeout(stepping)
   stepping = undefined
   if (open.length > 0 && !onGuard()) {
-    if (steppedBack) {
+    if (wentBack) {
       // The guard just left still lies ahead. A new entry pushed without a touch in between would be skipped by the
       // browser at the next press, and that press would leave the app.
-      steppedBack = false
+      wentBack = false
       step(1)
     } else {
       try {
@@ -55,6 +59,7 @@ function settle() {
   } else if (open.length === 0 && onGuard()) {
     step(-1)
   }
+  if (open.length === 0) wentBack = false
   guardedUrl = onGuard() ? location.href : null
 }
 
@@ -67,7 +72,7 @@ function onPopState() {
   // A link to another place of the page raises popstate too; only the way back from the guard keeps the address.
   const pressedBack = guardedUrl === location.href && !onGuard()
   guardedUrl = null
-  steppedBack = pressedBack
+  wentBack = pressedBack
   if (pressedBack) closeTopmost()
   settleSoon()
 }
@@ -94,9 +99,14 @@ if (typeof window !== "undefined") {
 export function useDismiss(level: number, onClose: () => void, isOpen = true): void {
   const current = useRef(onClose)
   current.current = onClose
+  // Counted while drawing: of two that open at once the inner one is the later, but its effects run first.
+  const order = useRef(0)
+  if (!isOpen) order.current = 0
+  else order.current ||= ++opened
+
   useEffect(() => {
     if (!isOpen) return
-    const one: Dismissable = { level, close: () => current.current() }
+    const one: Dismissable = { level, order: order.current, close: () => current.current() }
     open.push(one)
     settleSoon()
     return () => {

@@ -1,0 +1,114 @@
+import { useState } from "react"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { render } from "vitest-browser-react"
+import { askConfirm, askText, Confirm, Sheet, ToastProvider, useToast } from "./kit.ts"
+import type { ShowToast } from "./toasts.tsx"
+
+let toast: ShowToast = () => {}
+function TakeToast() {
+  toast = useToast()
+  return null
+}
+const button = (name: string) => page.getByRole("button", { name })
+
+test("yes, no, Escape and the backdrop answer a question; one that is displaced gets a no", async () => {
+  await render(<ToastProvider />)
+  const yes = askConfirm("Точно?")
+  await expect.element(page.getByRole("dialog", { name: "Точно?" })).toBeVisible()
+  expect(page.getByRole("heading").elements()).toHaveLength(0)
+  await button("Готово").click()
+  expect(await yes).toBe(true)
+
+  const no = askConfirm({ title: "Удалить?", confirmLabel: "Удалить", danger: true })
+  await expect.element(button("Удалить")).toHaveClass("danger")
+  await button("Отмена").click()
+  expect(await no).toBe(false)
+
+  const displaced = [askConfirm("Первый"), askText({ title: "Второй" })]
+  const last = askConfirm("Третий")
+  expect(await Promise.all(displaced)).toEqual([false, null])
+  await expect.element(page.getByText("Третий")).toBeVisible()
+  await userEvent.keyboard("{Escape}")
+  expect(await last).toBe(false)
+
+  const beside = askText({})
+  await vi.waitFor(() => document.querySelector<HTMLElement>(".sheet-backdrop")!.click())
+  expect(await beside).toBeNull()
+})
+
+test("a text is trimmed, limited, required where told, and Enter sends only one line", async () => {
+  await render(<ToastProvider />)
+  const required = askText({ title: "Имя", required: true, maxLength: 5, initial: "  " })
+  const field = page.getByRole("textbox")
+  await expect.element(field).toHaveFocus()
+  await expect.element(button("Готово")).toBeDisabled()
+  await userEvent.keyboard("{Enter}")
+  await userEvent.keyboard("Аннабель{Enter}")
+  expect(await required).toBe("Анн")
+
+  const empty = askText({})
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard("{Enter}")
+  expect(await empty).toBe("")
+
+  const lines = askText({ multiline: true, initial: "Раз" })
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard("{Control>}{End}{/Control}{Enter}два")
+  await button("Готово").click()
+  expect(await lines).toBe("Раз\nдва")
+})
+
+test("without a provider, and when it goes, nobody waits for an answer", async () => {
+  const box = vi.spyOn(window, "confirm").mockReturnValue(true)
+  expect(await askText({})).toBeNull()
+  expect(await askConfirm({ title: "Выйти?" })).toBe(true)
+  expect(box).toHaveBeenCalledWith("Выйти?")
+  const screen = await render(<ToastProvider />)
+  const open = askConfirm("Ещё здесь?")
+  await expect.element(page.getByText("Ещё здесь?")).toBeVisible()
+  await screen.unmount()
+  expect(await open).toBe(false)
+})
+
+function DeleteChat() {
+  const [sheet, setSheet] = useState(true)
+  const [asked, setAsked] = useState(true)
+  return (
+    <Sheet open={sheet} onClose={() => setSheet(false)} title="Чат">
+      <Confirm open={asked} title="Удалить?" onConfirm={() => {}} onCancel={() => setAsked(false)} />
+    </Sheet>
+  )
+}
+
+test("a question lies above the sheet it opens with, and Escape closes it alone", async () => {
+  await render(<DeleteChat />)
+  const { left, top } = button("Отмена").element().getBoundingClientRect()
+  expect(document.elementFromPoint(left + 20, top + 10)).toBe(button("Отмена").element())
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByText("Удалить?")).not.toBeInTheDocument()
+  await expect.element(page.getByText("Чат")).toBeVisible()
+})
+
+test("toasts go each in their time, run their action once, and show above a live broadcast", async () => {
+  toast("Снаружи никого")
+  await render(
+    <ToastProvider>
+      <TakeToast />
+      <div className="live-screen" style={{ position: "fixed", inset: 0, background: "black" }} />
+    </ToastProvider>,
+  )
+  const onTap = vi.fn()
+  toast("Коротко", "ok", 150)
+  toast("Открыть чат", "info", 10_000, onTap)
+  await expect.element(page.getByText("Коротко")).toBeVisible()
+  const tappable = button("Открыть чат")
+  const { left, top } = tappable.element().getBoundingClientRect()
+  expect(document.elementFromPoint(left + 20, top + 10)).toBe(tappable.element())
+  const plain = page.getByText("Коротко").element().getBoundingClientRect()
+  expect(document.elementFromPoint(plain.left + 20, plain.top + 10)).toHaveClass("live-screen")
+  await expect.element(page.getByText("Коротко")).not.toBeInTheDocument()
+  await tappable.click()
+  expect(onTap).toHaveBeenCalledOnce()
+  await expect.element(tappable).not.toBeInTheDocument()
+})
