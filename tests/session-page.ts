@@ -1,9 +1,11 @@
 import type { Chat } from "@contract/chat.ts"
+import type { SocketEvents } from "@contract/events.ts"
 import type { Message } from "@contract/message.ts"
 import type { User } from "@contract/user.ts"
 import { api } from "@/core/api.ts"
 import { decryptPayload, encryptPayload, fetchChatKey } from "@/core/chat-keys.ts"
 import { adoptIdentity, deleteIdentityKeys } from "@/core/key-store.ts"
+import { isSharingLiveHere, startLiveLocation, stopLiveLocation } from "@/core/live-location.ts"
 import { getBase } from "@/core/mirrors.ts"
 import { isSignedIn, saveSession } from "@/core/session.ts"
 import { createSessionStore } from "@/core/session-store.ts"
@@ -34,11 +36,12 @@ const page = {
     return person.user
   },
 
-  async write(chatId: number, text: string): Promise<Message> {
+  async write(chatId: number, text: string, more: object = {}): Promise<Message> {
     const chat = app().chats.find(({ id }) => id === chatId)!
     const key = (await fetchChatKey(chat))!
     const client_id = crypto.randomUUID()
-    const body = { type: "e2e", content: encryptPayload(key, { t: "text", text }), key_version: key.version, client_id }
+    const content = encryptPayload(key, { t: "text", text })
+    const body = { type: "e2e", content, key_version: key.version, client_id, ...more }
     return (await api<{ message: Message }>(`/api/chats/${chatId}/messages`, { method: "POST", body })).message
   },
 
@@ -53,6 +56,16 @@ const page = {
   async keyVersion(chatId: number): Promise<number | undefined> {
     return (await fetchChatKey(app().chats.find(({ id }) => id === chatId)!))?.version
   },
+  startLiveLocation,
+  stopLiveLocation,
+  isSharingLiveHere,
+  /** Where the last position that was heard of lies, opened with this device's keys. */
+  async lastPlace(): Promise<unknown> {
+    const event = page.places.at(-1)
+    const key = event && (await fetchChatKey(app().chats.find(({ id }) => id === event.chat_id)!))
+    return key && decryptPayload(key, event.data)
+  },
+  places: [] as SocketEvents["live:loc"][],
   loseKeys: deleteIdentityKeys,
   chat: (chatId: number): Chat | undefined => app().chats.find(({ id }) => id === chatId),
 }
@@ -63,5 +76,6 @@ declare global {
   }
 }
 window.vm = page
+app().on("live:loc", (event) => page.places.push(event))
 app().on("message:new", ({ id }) => page.heard.push(id))
 if (isSignedIn()) store.start()

@@ -3,6 +3,7 @@ import type { ClientEvents } from "@contract/events.ts"
 import { type ChatKey, encryptPayload } from "./chat-keys.ts"
 import { parseServerTime } from "./dates.ts"
 import { readJson, writeKey } from "./storage.ts"
+import { listen } from "./window-events.ts"
 import { onAccountWipe } from "./wipe.ts"
 
 const KEY = "vm_live_shares"
@@ -50,7 +51,7 @@ async function sendPosition(to: LiveSharer) {
   }
 }
 
-function plan() {
+function plan(ms = PERIOD_MS) {
   clearTimeout(timer)
   const running = sharer
   if (!running || shares.length === 0) return
@@ -59,7 +60,7 @@ function plan() {
     // Without a position now there may be one next time.
     if (shares.length > 0) await sendPosition(running).catch(() => {})
     if (sharer === running) plan()
-  }, PERIOD_MS)
+  }, ms)
 }
 
 /** From now on this device sends its position for that message, until the time is over. */
@@ -88,8 +89,10 @@ export function runLiveSharer(next: LiveSharer): () => void {
   sharer = next
   const stored = readJson<{ uid?: number; shares?: Share[] }>(KEY)
   if (stored?.uid === next.userId && Array.isArray(stored.shares)) setShares(stored.shares)
-  plan()
+  // After a restart or a break the others have been looking at an old place.
+  const off = listen("vm:socket-connect", () => plan(0))
   return () => {
+    off()
     if (sharer !== next) return
     clearTimeout(timer)
     sharer = null

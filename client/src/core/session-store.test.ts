@@ -1,5 +1,4 @@
 import { mkdtempSync, rmSync } from "node:fs"
-import { createServer } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import type { Page } from "playwright"
@@ -24,13 +23,8 @@ const tell = (route: string, body: object) =>
   })
 
 beforeAll(async () => {
-  port = await new Promise<number>((resolve) => {
-    const probe = createServer().listen(0, "127.0.0.1", () => {
-      const { port: free } = probe.address() as { port: number }
-      probe.close(() => resolve(free))
-    })
-  })
   await startAgain()
+  port = Number(new URL(service.origins[0]!).port)
   mirrors = [await openMirror(port), await openMirror(port)]
   browsers = await openBrowsers(mirrors.map(({ origin }) => origin))
 }, 60_000)
@@ -117,7 +111,9 @@ test("a dead mirror is left for the other one, with every subscription and call 
 test("after a long sleep a connection that died unnoticed is replaced", async () => {
   const { anna, boris, chatId } = await pair()
   const sockets: string[] = []
+  const requests: string[] = []
   anna.page.on("websocket", (socket) => sockets.push(socket.url()))
+  anna.page.on("request", (request) => requests.push(request.url()))
   const show = (hidden: boolean, laterMs = 0) =>
     anna.page.evaluate(
       ([hidden, laterMs]) => {
@@ -133,6 +129,8 @@ test("after a long sleep a connection that died unnoticed is replaced", async ()
   await show(false, 31_000)
   await anna.page.evaluate(() => window.vm.app().request("ice:get"))
   expect(sockets).toEqual([])
+  // Who isn't staff has been asked about at the start.
+  expect(requests.filter((url) => url.includes("/api/team"))).toEqual([])
 
   await anna.page.reload()
   await connected(anna.page)
@@ -145,6 +143,46 @@ test("after a long sleep a connection that died unnoticed is replaced", async ()
   await reads(anna.page, chatId, "просыпайся")
   expect(sockets).toHaveLength(1)
 }, 60_000)
+
+test("a closed connection comes back with a new token, and ends a session that is over", async () => {
+  const { anna, boris, chatId } = await pair()
+  await tell("clock", { advance_ms: 16 * 60_000 })
+  await tell("drop-sockets", {})
+  await anna.page.waitForFunction(() => !window.vm.app().connected)
+  await connected(anna.page)
+  await write(boris.page, chatId, "снова тут")
+  await reads(anna.page, chatId, "снова тут")
+
+  const refresh_token = await boris.page.evaluate(() => localStorage.getItem("vm_refresh"))
+  for (const mirror of mirrors) await mirror.down()
+  await fetch(`http://localhost:${port}/api/auth/logout`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({ refresh_token }),
+  })
+  for (const mirror of mirrors) await mirror.up()
+  await boris.page.waitForFunction(() => window.vm.logouts.length > 0)
+  await boris.page.waitForTimeout(500)
+  expect(await boris.page.evaluate(() => window.vm.logouts)).toEqual([undefined])
+}, 60_000)
+
+test("a stopped session is offline to the others, and can be started again", async () => {
+  const { anna, boris, chatId } = await pair()
+  const online = (on: boolean) =>
+    boris.page.waitForFunction(([id, on]) => window.vm.chat(id)?.peer?.online === on, [chatId, on] as const)
+  await online(true)
+  await anna.page.evaluate(() => window.vm.store.stop())
+  await online(false)
+  await anna.page.evaluate(() => {
+    window.vm.store.start()
+    window.vm.store.stop()
+    window.vm.store.start()
+  })
+  await online(true)
+  const { id } = await write(boris.page, chatId, "один раз")
+  await anna.page.waitForFunction((id) => window.vm.heard.includes(id), id)
+  expect(await anna.page.evaluate((id) => window.vm.heard.filter((one) => one === id).length, id)).toBe(1)
+}, 30_000)
 
 test("a list on its way doesn't undo what the socket told meanwhile", async () => {
   const { anna, boris, chatId } = await pair()
@@ -183,6 +221,40 @@ test("a list on its way doesn't undo what the socket told meanwhile", async () =
   expect(await anna.page.evaluate(() => window.vm.app().chats.map(({ id }) => id))).toEqual([chatId, young])
   await reads(anna.page, chatId, "новое")
 }, 60_000)
+
+test("two who open a chat at the same moment get the same one, with one key", async () => {
+  const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
+  const open = ({ page }: typeof anna, { user }: typeof anna) =>
+    page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, user)
+  const [chatId, other] = await Promise.all([open(anna, boris), open(boris, anna)])
+  expect(other).toBe(chatId)
+  await write(anna.page, chatId, "это я")
+  await reads(boris.page, chatId, "это я")
+  await write(boris.page, chatId, "и я")
+  await reads(anna.page, chatId, "и я")
+}, 30_000)
+
+test("a live location goes on after a restart, until it is stopped", async () => {
+  const { anna, boris, chatId } = await pair()
+  await anna.page.context().grantPermissions(["geolocation"])
+  await anna.page.context().setGeolocation({ latitude: 55.5, longitude: 37.25, accuracy: 9 })
+  const id = await anna.page.evaluate(async (chatId) => {
+    const { id, meta } = await window.vm.write(chatId, "я тут", { live: { minutes: 15 } })
+    window.vm.startLiveLocation(chatId, id, meta.live!.until!)
+    return id
+  }, chatId)
+  await anna.page.reload()
+  await boris.page.waitForFunction(() => window.vm.places.length > 0)
+  expect(await boris.page.evaluate(() => window.vm.lastPlace())).toMatchObject({ lat: 55.5, lon: 37.25, acc: 9 })
+
+  const shares = () => anna.page.evaluate((id) => window.vm.isSharingLiveHere(id), id)
+  expect(await shares()).toBe(true)
+  await anna.page.evaluate((id) => window.vm.stopLiveLocation(id), id)
+  expect(await shares()).toBe(false)
+  await anna.page.reload()
+  await connected(anna.page)
+  expect(await shares()).toBe(false)
+}, 30_000)
 
 test("the session ends once, from here and from elsewhere", async () => {
   const { anna, boris } = await pair()

@@ -156,7 +156,12 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
         if (!accessTokenFresh(getAccessToken())) await refreshSession()
         if (!wanted()) return
         // After a long sleep the connection may be dead without anybody having noticed.
-        const answered = mine.connected && (await request("ice:get", null, PROBE_MS).then(Boolean, () => false))
+        const answered =
+          mine.connected &&
+          (await request("ice:get", null, PROBE_MS).then(
+            () => true,
+            () => false,
+          ))
         if (answered || !wanted()) return
         forgetDrops()
         reconnect()

@@ -1,0 +1,51 @@
+import type { Chat } from "@contract/chat.ts"
+import type { Message } from "@contract/message.ts"
+import { expect, test, vi } from "vitest"
+import { encryptFile, newChatKey, saveChatKey } from "./chat-keys.ts"
+import { type OutboxCallbacks, type QueuedMessage, setConversationLoader } from "./conversation-link.ts"
+import { newKeyPair } from "./crypto.ts"
+import { createIdentity, loadIdentity } from "./key-store.ts"
+import { getStoredMedia, openMediaVault } from "./media-vault.ts"
+import { driveOutbox } from "./outbox-driver.ts"
+import { listen, raise } from "./window-events.ts"
+
+test("what went out late is told to the chat, and its file stays with the sender", async () => {
+  const { identity_pub } = await createIdentity(newKeyPair().priv)
+  await openMediaVault((await loadIdentity())!, identity_pub)
+  const key = newChatKey()
+  await saveChatKey(5, key)
+  const item = (client_id: string, fields = {}): QueuedMessage => ({
+    chat_id: 5,
+    client_id,
+    kind: "form",
+    file: new Blob([encryptFile(key, new TextEncoder().encode("снимок"))]),
+    mime: "image/png",
+    fields,
+  })
+  const flushOutbox = vi.fn(async ({ onSent, onRefused }: OutboxCallbacks) => {
+    onSent(item("a"), { id: 71 } as Message)
+    onSent(item("b", { once: "image" }), { id: 72 } as Message)
+    onRefused(item("c"), new Error("Слишком часто"))
+  })
+  setConversationLoader(async () => ({ flushOutbox }) as never)
+  const told: unknown[] = []
+  const offs = [
+    listen("vm:outbox-sent", ({ client_id }) => told.push(client_id)),
+    listen("vm:outbox-refused", ({ client_id, error }) => told.push([client_id, error])),
+  ]
+
+  const stop = driveOutbox(() => [{ id: 5, type: "direct", name: "" } as Chat])
+  raise("vm:socket-connect")
+  await expect.poll(async () => (await getStoredMedia(71))?.text()).toBe("снимок")
+  expect((await getStoredMedia(71))?.type).toBe("image/png")
+  expect(await getStoredMedia(72)).toBeNull()
+  expect(told).toEqual(["a", "b", ["c", "Слишком часто"]])
+
+  // Signed out while the code of the conversation was still on its way.
+  raise("vm:socket-connect")
+  stop()
+  raise("vm:socket-connect")
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(flushOutbox).toHaveBeenCalledOnce()
+  for (const off of offs) off()
+})
