@@ -9,6 +9,13 @@ export interface HistoryPage {
   files?: boolean
 }
 
+export interface UnreadCount {
+  unread: number
+  /** How many of them call the reader by name. */
+  mentions: number
+}
+
+const NONE: UnreadCount = { unread: 0, mentions: 0 }
 const NEVER = "9999"
 const sentKey = (senderId: number, clientId: string) => `${senderId}:${clientId}`
 
@@ -89,7 +96,13 @@ function openChatStore(state: State) {
   }
   const lastFor = (viewer: MemberRecord): MessageRecord | undefined => history(viewer, { limit: 1 })[0]
 
+  // Counted on from the last look: a chat left unread for thousands of messages must not slow each new one down.
+  const counts = new Map<string, UnreadCount & { from: number; to: number; removals: number }>()
+  const removals = new Map<number, number>()
+  const noteRemoval = (chatId: number) => removals.set(chatId, (removals.get(chatId) ?? 0) + 1)
+
   const removeMessage = (message: MessageRecord) => {
+    noteRemoval(message.chat_id)
     const line = lineOf(message.chat_id)
     const position = firstAfter(line, message.id) - 1
     if (line[position] === message) line.splice(position, 1)
@@ -152,6 +165,12 @@ function openChatStore(state: State) {
       return row
     },
     saveMessage: (message: MessageRecord) => messages.put(message),
+    /** Takes a message away for one member only. */
+    hideMessage(viewer: MemberRecord, message: MessageRecord) {
+      message.hidden_for = [...(message.hidden_for ?? []), viewer.user_id]
+      messages.put(message)
+      noteRemoval(message.chat_id)
+    },
     removeMessage,
     /** The messages whose time has come. */
     expired(now: ServerTime): MessageRecord[] {
@@ -166,15 +185,28 @@ function openChatStore(state: State) {
     history,
     lastFor,
     /** What others wrote after the member's read mark, up to an id; oldest first. */
-    unreadOf(viewer: MemberRecord, upTo = Number.POSITIVE_INFINITY): MessageRecord[] {
+    unreadOf(viewer: MemberRecord, upTo: number): MessageRecord[] {
       const line = lineOf(viewer.chat_id)
-      const unread: MessageRecord[] = []
-      for (let i = firstAfter(line, Math.max(viewer.read_to, viewer.cleared_to)); i < line.length; i++) {
+      return line
+        .slice(firstAfter(line, viewer.read_to), firstAfter(line, upTo))
+        .filter((message) => message.sender_id !== viewer.user_id && sees(viewer, message))
+    },
+    unreadCount(viewer: MemberRecord): UnreadCount {
+      const line = lineOf(viewer.chat_id)
+      const from = Math.max(viewer.read_to, viewer.cleared_to)
+      const gone = removals.get(viewer.chat_id) ?? 0
+      const known = counts.get(viewer.id)
+      const count =
+        known?.from === from && known.removals === gone ? known : { from, to: from, removals: gone, ...NONE }
+      for (let i = firstAfter(line, count.to); i < line.length; i++) {
         const message = line[i]!
-        if (message.id > upTo) break
-        if (message.sender_id !== viewer.user_id && sees(viewer, message)) unread.push(message)
+        if (message.sender_id === viewer.user_id || !sees(viewer, message)) continue
+        count.unread++
+        if (message.meta.mention_all || message.meta.mentions?.includes(viewer.user_id)) count.mentions++
       }
-      return unread
+      count.to = Math.max(from, line.at(-1)?.id ?? 0)
+      counts.set(viewer.id, count)
+      return count
     },
     /** The first message at or after a time, else the last one. */
     messageAt(viewer: MemberRecord, time: ServerTime): { id: number; after: boolean } | undefined {

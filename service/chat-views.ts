@@ -107,7 +107,7 @@ export function chatFor(app: Service, viewer: MemberRecord): Chat {
   const channel = chat.type === "channel"
   const peerId = group || channel ? null : (members.find((member) => member.user_id !== readerId) ?? viewer).user_id
   const peer = peerId === null ? null : personOf(app, readerId, peerId)
-  const unread = store.unreadOf(viewer)
+  const { unread, mentions } = store.unreadCount(viewer)
   const last = chat.banned ? undefined : store.lastFor(viewer)
   const ownKey = chat.key_version ? store.key(chat.id, chat.key_version)?.sealed[readerId] : undefined
   const mutedUntil = viewer.muted_until ?? null
@@ -128,8 +128,8 @@ export function chatFor(app: Service, viewer: MemberRecord): Chat {
       : members.map((member) => ({ ...personOf(app, readerId, member.user_id), role: member.role })),
     members_count: members.length,
     key: ownKey ? { key_version: chat.key_version, ...ownKey } : null,
-    unread: unread.length,
-    mentions: unread.filter(({ meta }) => meta.mention_all || meta.mentions?.includes(readerId)).length,
+    unread,
+    mentions,
     last_message: last ? messageFor(app, viewer, last) : null,
     delivered_id: deliveredFor(members, readerId),
     pinned: chat.banned

@@ -230,8 +230,7 @@ export function messages(app: Service) {
 
   http.post("/api/messages/:id{[0-9]+}/hide", ({ user, session, params }) => {
     const { chat, me, message } = openMessage(app, user.id, params.id)
-    message.hidden_for = [...(message.hidden_for ?? []), user.id]
-    store.saveMessage(message)
+    store.hideMessage(me, message)
     releaseFile(app, message, user.id)
     const gone = { chat_id: chat.id, message_id: message.id }
     app.sockets.sendTo(user.id, "message:deleted", () => gone, { exceptSession: session.id })

@@ -1,7 +1,10 @@
+import { announceChat } from "./chat-ops.ts"
+import { chatStore } from "./chat-store.ts"
 import { serverTime } from "./clock.ts"
 import type { Service } from "./service.ts"
 
-export function testRoutes({ http, sockets, clock, accounts }: Service) {
+export function testRoutes(app: Service) {
+  const { http, sockets, clock, accounts } = app
   http.open.post("/test/clock", ({ body }) => clock.advance(Number(body.advance_ms) || 0))
   http.open.post("/test/emit", ({ body }) => sockets.emitRaw(Number(body.user_id), String(body.event), body.payload))
   http.open.post("/test/lose-next", ({ body }) => http.loseNext(String(body.method), String(body.path)))
@@ -14,4 +17,18 @@ export function testRoutes({ http, sockets, clock, accounts }: Service) {
   http.open.post("/test/drop-sockets", ({ body }) =>
     sockets.drop({ userId: body.user_id === undefined ? undefined : Number(body.user_id) }),
   )
+  // Events then come after the answer to the request that caused them; 0 sends them at once again.
+  const { sendTo } = sockets
+  http.open.post("/test/late-events", ({ body }) => {
+    const wait = Number(body.ms) || 0
+    sockets.sendTo = wait ? (...event) => void setTimeout(() => sendTo(...event), wait) : sendTo
+  })
+  // What only the service's own staff can do to a chat, such as `banned`.
+  http.open.post("/test/chat", ({ body }) => {
+    const { chat_id, ...fields } = body
+    const chat = chatStore(app).chats.get(Number(chat_id))
+    if (!chat) return
+    chatStore(app).chats.put(Object.assign(chat, fields))
+    announceChat(app, chat)
+  })
 }
