@@ -10,7 +10,7 @@ function ghost(source: HTMLElement, zIndex: string): HTMLElement | null {
   for (const name of STYLES) copy.style[name] = style[name]
   Object.assign(copy.style, { position: "fixed", zIndex, pointerEvents: "none" })
   Object.assign(copy.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` })
-  copy.ariaHidden = "true"
+  copy.setAttribute("aria-hidden", "true")
   return copy
 }
 

@@ -30,7 +30,7 @@ export function useModalFocus(ref: RefObject<HTMLElement | null>): void {
 
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== "Tab" || event.defaultPrevented) return
-      const stops = [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.checkVisibility())
+      const stops = [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.getClientRects().length > 0)
       const [first, last] = [stops[0], stops.at(-1)]
       const at = document.activeElement
       const leaves = event.shiftKey ? at === first || at === box : at === last

@@ -14,7 +14,7 @@ let opened = 0
 function topmost(): Dismissable | undefined {
   // The hidden app must not change under the lock screen.
   if (document.body.classList.contains("vm-locked")) return undefined
-  return open.toSorted((a, b) => a.level - b.level || a.order - b.order).at(-1)
+  return [...open].sort((a, b) => a.level - b.level || a.order - b.order).at(-1)
 }
 
 function closeTopmost(): boolean {
