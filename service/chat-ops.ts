@@ -184,7 +184,7 @@ export function leaveAllChats(app: Service, userId: number) {
   const store = chatStore(app)
   for (const member of store.membershipsOf(userId)) {
     const chat = store.chats.get(member.chat_id)!
-    if (chat.saved || (chat.type === "channel" && member.role === "owner")) removeChat(app, chat)
+    if (chat.saved) removeChat(app, chat)
     else if (chat.type === "direct" || chat.type === "bot") clearChat(app, member)
     else removeFromChat(app, chat, member)
   }

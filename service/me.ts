@@ -2,7 +2,7 @@ import type { MeReply, PasswordChangeReply, SaltReply, UsernameInfo } from "../c
 import type { User } from "../contract/user.ts"
 import { hashOf, type UserRecord } from "./accounts.ts"
 import { dropPending } from "./approvals.ts"
-import { announceChat, removeChat, removeFromChat } from "./chat-ops.ts"
+import { announceChat, leaveAllChats } from "./chat-ops.ts"
 import { chatStore } from "./chat-store.ts"
 import { serverTime } from "./clock.ts"
 import { badInput, Failure } from "./failure.ts"
@@ -149,12 +149,7 @@ export function me(app: Service) {
     const login = loginOf(user)
     const duress = typeof body.duress === "string" && login.duress_hash === hashOf(body.duress)
     if (!duress) await confirmPassword(login, body.auth_key)
-    const store = chatStore(app)
-    for (const member of store.membershipsOf(user.id)) {
-      const chat = store.chats.get(member.chat_id)!
-      if (chat.saved) removeChat(app, chat)
-      else if (chat.type === "group" || chat.type === "channel") removeFromChat(app, chat, member)
-    }
+    leaveAllChats(app, user.id)
     dropPending(app, user.id)
     dropFile(state, user.avatar)
     accounts.removeUser(user)
