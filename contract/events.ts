@@ -22,6 +22,9 @@ export interface SocketEvents {
   "message:poll": { chat_id: number; message_id: number; poll: PollState }
   /** Views by message id. */
   "message:views": { chat_id: number; views: Record<string, number> }
+  /** `count`: comments of the post from now on. */
+  "comment:new": { chat_id: number; post_id: number; count: number }
+  "comment:deleted": { chat_id: number; post_id: number; count: number }
   /** `at` in milliseconds. */
   "live:loc": { chat_id: number; message_id: number; data: Sealed; at: number }
   "live:stop": { chat_id: number; message_id: number; until: ServerTime }

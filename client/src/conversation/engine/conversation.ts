@@ -1,8 +1,8 @@
-import type { Chat } from "@contract/chat.ts"
 import type { Message, PostAccess } from "@contract/message.ts"
 import type { StoreApi } from "zustand/vanilla"
+import { latest } from "@/core/async.ts"
 import type { ChatKey } from "@/core/chat-keys.ts"
-import type { AppStore } from "@/core/use-app.ts"
+import { listen } from "@/core/window-events.ts"
 import type {
   ChatMessage,
   ContactPayload,
@@ -14,6 +14,17 @@ import type {
   PollPayload,
   ReplyQuote,
 } from "../shared/message.ts"
+import { holdChatKey } from "./chat-key.ts"
+import { removeExpired } from "./expiry.ts"
+import { createHistory } from "./history.ts"
+import { createHistoryCache } from "./history-cache.ts"
+import { followEvents } from "./live-events.ts"
+import { createMessageActions } from "./message-actions.ts"
+import { type OpenChatOptions, openChat } from "./open-chat.ts"
+import { createPlainSending } from "./plain-sending.ts"
+import { createReadMarks } from "./read-marks.ts"
+import { createSending } from "./sending.ts"
+import { createUploadProgress } from "./upload-progress.ts"
 
 /** Why the server shows nothing of a chat until somebody acts. */
 export type Gate = "ADULT_CONFIRM" | "ADULT_PENDING" | "CHAT_BANNED"
@@ -160,13 +171,110 @@ export interface Conversation extends ConversationActions {
   stop(): void
 }
 
-export interface ConversationOptions {
-  app: AppStore
-  chat: Chat
-  /** Whether the newest messages are in view: only then they count as read. */
-  isAtBottom?: () => boolean
-}
+export function createConversation(options: OpenChatOptions): Conversation {
+  const chat = openChat(options)
+  const { store } = chat
+  const keys = holdChatKey(chat)
+  const cache = createHistoryCache(chat)
+  const history = createHistory(chat, keys, cache)
+  const marks = createReadMarks(chat)
+  const sending = createSending(chat, keys, createUploadProgress(chat))
+  const plain = createPlainSending(chat, sending)
+  const begin = latest()
+  let stops: (() => void)[] = []
 
-export function createConversation(_options: ConversationOptions): Conversation {
-  throw new Error("not built yet")
+  const open = async () => {
+    const isWanted = begin()
+    store.setState({ loading: true })
+    const newest = history.catchUp()
+    await keys.open()
+    await history.showKept()
+    await sending.restoreWaiting()
+    const loaded = await newest
+    if (!isWanted()) return
+    if (!loaded) history.markOffline()
+    store.setState({ loading: false })
+    marks.markSeen()
+    await sending.restoreWaiting()
+  }
+
+  const catchUp = async () => {
+    const loaded = await history.catchUp()
+    if (loaded) marks.markSeen()
+    return loaded
+  }
+
+  const actions: ConversationActions = {
+    async reload() {
+      if (store.getState().loading) return false
+      const loaded = await catchUp()
+      if (!loaded) history.markOffline()
+      return loaded
+    },
+    reloadFromScratch: history.reloadFromScratch,
+    applyServerMessages: history.applyServerMessages,
+    loadMore: history.loadMore,
+    loadOlderUntil: history.loadOlderUntil,
+    jumpToDate: history.jumpToDate,
+    ...marks,
+    ...createMessageActions(chat),
+    ...sending,
+    sendBotFile: plain.sendBotFile,
+    async sendText(text, options = {}) {
+      if (!text.trim()) return
+      if (chat.isSealed) await sending.sendSealedText(text, options)
+      else await plain.sendPlainText(text.trim(), options)
+    },
+    async sendPoll({ q, options, multi, anon, quiz, access }) {
+      const settings = { n: options.length, multi, anon: anon !== false, ...(quiz != null && { quiz }) }
+      if (chat.record().type === "channel") await plain.sendPlainPoll(q, { ...settings, q, options }, access)
+      else await sending.sendCard({ t: "poll", q, options }, { poll: settings })
+    },
+  }
+
+  const start = () => {
+    if (stops.length) return
+    const onLook = () => marks.markSeen()
+    document.addEventListener("visibilitychange", onLook)
+    window.addEventListener("focus", onLook)
+    stops = [
+      begin.stop,
+      followEvents(chat, (row, message) => {
+        history.noteNew(row.id)
+        if (message.payload.t === "error") void keys.follow(row)
+        if (row.sender_id !== chat.app().user.id) marks.markSeen()
+      }),
+      removeExpired(chat),
+      store.subscribe((state, old) => {
+        // What came from the cache needs no writing.
+        if (state.messages !== old.messages && !state.loading) cache.save()
+      }),
+      options.app.subscribe((app, old) => {
+        if (app.chats !== old.chats) void keys.follow()
+      }),
+      listen("vm:socket-connect", () => void catchUp()),
+      listen("vm:outbox-sent", ({ chat_id, client_id, message }) => {
+        if (chat_id === chat.id) chat.add({ ...message, meta: { ...message.meta, client_id } })
+      }),
+      listen("vm:outbox-refused", ({ chat_id, client_id, error }) => {
+        if (chat_id === chat.id) sending.markRefused(client_id, error)
+      }),
+      () => document.removeEventListener("visibilitychange", onLook),
+      () => window.removeEventListener("focus", onLook),
+      cache.write,
+    ]
+    void open()
+  }
+
+  return {
+    ...actions,
+    chatId: chat.id,
+    getState: store.getState,
+    getInitialState: store.getInitialState,
+    subscribe: store.subscribe,
+    start,
+    stop() {
+      for (const stop of stops.splice(0)) stop()
+    },
+  }
 }

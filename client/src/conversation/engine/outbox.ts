@@ -1,6 +1,151 @@
-import type { ConversationLink } from "@/core/conversation-link.ts"
+import type { Message, MessageReply } from "@contract/message.ts"
+import { ApiError, api } from "@/core/api.ts"
+import { runSerial } from "@/core/async.ts"
+import type { OutboxCallbacks } from "@/core/conversation-link.ts"
+import { getAccountId } from "@/core/session.ts"
+import { raise } from "@/core/window-events.ts"
+import { claimSend, releaseSend } from "./claims.ts"
+import {
+  type OutboxItem,
+  outboxChats,
+  outboxFile,
+  outboxItem,
+  outboxList,
+  outboxPatch,
+  outboxRemove,
+} from "./outbox-store.ts"
+import { RESUMABLE_UPLOAD_MIN, resumableUpload, type UploadOptions, withLimit } from "./resumable-upload.ts"
 
-/** Sends what waits on this device, oldest first. */
-export const flushOutbox: ConversationLink["flushOutbox"] = async () => {
-  throw new Error("not built yet")
+const POST_TIMEOUT_MS = 30_000
+const NOT_SENT = "Не отправлено"
+
+type SendControl = Pick<UploadOptions, "signal" | "onProgress">
+
+/** A final refusal, never repeated by itself. Without a status nobody has refused anything yet. */
+export function isOutboxRefusal(error: unknown): boolean {
+  const { code, status = 0 } = error as Partial<ApiError>
+  return code === "SLOW_MODE" || (status > 0 && status < 500 && status !== 429)
+}
+
+/** What an open chat shows of a send that ended, whoever made it. */
+export const announceSends: OutboxCallbacks = {
+  onSent: ({ chat_id, client_id }, message) => raise("vm:outbox-sent", { chat_id, client_id, message }),
+  onRefused: ({ chat_id, client_id }, { message: error }) =>
+    raise("vm:outbox-refused", { chat_id, client_id, error: error || NOT_SENT }),
+}
+
+export function outboxForm({ fields = {}, file }: OutboxItem, uploadId?: string): FormData {
+  const form = new FormData()
+  for (const [name, value] of Object.entries(fields)) if (value) form.set(name, value)
+  form.set("retry", "1")
+  if (uploadId) form.set("upload_id", uploadId)
+  else if (file) form.set("file", file, "blob.bin")
+  return form
+}
+
+async function post(item: OutboxItem, { signal, onProgress }: SendControl): Promise<Message> {
+  const path = `/api/chats/${item.chat_id}/messages`
+  const send = async (options: object) => (await api<MessageReply>(path, { method: "POST", ...options })).message
+  if (item.kind === "json") {
+    const body = { ...item.body, retry: true }
+    return withLimit(POST_TIMEOUT_MS, signal, (limit) => send({ body, signal: limit }))
+  }
+  if (!item.file) throw new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
+  if (item.file.size <= RESUMABLE_UPLOAD_MIN) {
+    return send({ formData: outboxForm(item), signal, onUpload: onProgress ?? (() => {}) })
+  }
+  const uploadId = await resumableUpload(item.file, {
+    signal,
+    onProgress,
+    uploadId: item.upload_id,
+    onId: (upload_id) => outboxPatch(item, { upload_id }),
+  })
+  return withLimit(POST_TIMEOUT_MS, signal, (limit) => send({ formData: outboxForm(item, uploadId), signal: limit }))
+}
+
+/** Sends a stored item whose claim is held. What became of it is noted before anybody hears of it. */
+export async function resendOutboxItem(item: OutboxItem, control: SendControl = {}): Promise<Message> {
+  try {
+    const message = await post(item, control)
+    await outboxRemove(item)
+    return message
+  } catch (error) {
+    if ((error as ApiError).code === "CANCELLED") await outboxRemove(item)
+    else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: (error as Error).message || NOT_SENT })
+    throw error
+  }
+}
+
+/** Sends an item unless somebody else does. Fails only where another try may help. */
+async function sendWaiting({ chat_id, client_id }: OutboxItem, { onSent, onRefused }: OutboxCallbacks): Promise<void> {
+  if (!(await claimSend(client_id))) return
+  try {
+    // Another tab may have sent it since the list was read.
+    const stored = await outboxItem(chat_id, client_id)
+    if (!stored || stored.refused) return
+    const item = { ...stored, file: await outboxFile(stored) }
+    try {
+      onSent(item, await resendOutboxItem(item))
+    } catch (error) {
+      if (!isOutboxRefusal(error)) throw error
+      onRefused(item, error as Error)
+    }
+  } finally {
+    releaseSend(client_id)
+  }
+}
+
+const lines = new Map<number, ReturnType<typeof runSerial>>()
+
+/** Words of one chat go out one after another: the others read them in the order in which they were written. */
+function inLine<T>(chatId: number, job: () => Promise<T>): Promise<T> {
+  const line = lines.get(chatId) ?? runSerial()
+  lines.set(chatId, line)
+  return line(job)
+}
+
+/** Only what this account wrote: another one of this device may be a member of the same chat. */
+const waitingIn = async (chatId: number, kind: OutboxItem["kind"]) =>
+  (await outboxList(chatId)).filter((item) => item.kind === kind && !item.refused && item.sender_id === getAccountId())
+
+/** Sends a stored text whose claim is held, after those that were written before it. */
+export const sendInOrder = (item: OutboxItem): Promise<Message> =>
+  inLine(item.chat_id, async () => {
+    for (const older of await waitingIn(item.chat_id, "json")) {
+      if (older.at >= item.at) break
+      try {
+        await sendWaiting(older, announceSends)
+      } catch (error) {
+        // The server is there: what it can't digest must not hold up the rest for ever.
+        if (!(error as ApiError).status) throw error
+      }
+    }
+    return resendOutboxItem(item)
+  })
+
+const running = new Set<OutboxItem["kind"]>()
+
+async function pass(kind: OutboxItem["kind"], callbacks: OutboxCallbacks): Promise<void> {
+  if (running.has(kind)) return
+  running.add(kind)
+  try {
+    for (const chatId of await outboxChats()) {
+      for (const item of await waitingIn(chatId, kind)) {
+        const send = () => sendWaiting(item, callbacks)
+        try {
+          await (kind === "json" ? inLine(chatId, send) : send())
+        } catch (error) {
+          if (!(error as ApiError).status) return
+          break
+        }
+      }
+    }
+  } finally {
+    running.delete(kind)
+  }
+}
+
+/** Sends what waits on this device, oldest first. Words don't wait for files. */
+export async function flushOutbox(callbacks: OutboxCallbacks): Promise<void> {
+  await Promise.all([pass("json", callbacks), pass("form", callbacks)])
 }

@@ -152,3 +152,7 @@ export type ServerChatMessage = ChatMessage & { id: number }
 
 /** Only what the server has can be answered, forwarded, pinned or reported. */
 export const hasServerId = (message: ChatMessage): message is ServerChatMessage => typeof message.id === "number"
+
+/** The same from the first try of a send to the server's copy: a row that keeps its key isn't drawn anew. */
+export const messageKey = ({ id, sender_id, client_id, meta }: ChatMessage): string =>
+  client_id || meta.client_id ? `${sender_id}:${client_id ?? meta.client_id}` : String(id)

@@ -1,3 +1,5 @@
+import { MEDIA_CONFIG } from "./media-config.ts"
+
 export interface PictureOptions {
   /** Longest side in pixels. */
   maxDim?: number
@@ -15,17 +17,110 @@ export interface CompressedPicture {
   h: number | null
 }
 
+export interface Bitmap {
+  source: ImageBitmap | HTMLImageElement
+  width: number
+  height: number
+  release(): void
+}
+
+/** A decoded picture, turned upright. */
+export async function loadBitmap(file: Blob): Promise<Bitmap> {
+  try {
+    const source = await createImageBitmap(file, { imageOrientation: "from-image" })
+    return { source, width: source.width, height: source.height, release: () => source.close() }
+  } catch {
+    // Some browsers open more kinds in an element.
+    const url = URL.createObjectURL(file)
+    const source = new Image()
+    source.src = url
+    const release = () => URL.revokeObjectURL(url)
+    try {
+      await source.decode()
+    } catch {
+      release()
+      throw new Error("Не удалось открыть картинку")
+    }
+    return { source, width: source.naturalWidth, height: source.naturalHeight, release }
+  }
+}
+
+export const fitInto = (width: number, height: number, maxDim: number) => {
+  const scale = Math.min(1, maxDim / Math.max(width, height))
+  return {
+    scale,
+    width: Math.max(1, Math.round(width * scale)),
+    height: Math.max(1, Math.round(height * scale)),
+  }
+}
+
+export function drawScaled(source: CanvasImageSource, width: number, height: number): HTMLCanvasElement {
+  const canvas = document.createElement("canvas")
+  canvas.width = width
+  canvas.height = height
+  canvas.getContext("2d")!.drawImage(source, 0, 0, width, height)
+  return canvas
+}
+
+/** JPEG has no transparency: what shines through would turn black. */
+export function fillBehind(canvas: HTMLCanvasElement): HTMLCanvasElement {
+  const context = canvas.getContext("2d")!
+  context.globalCompositeOperation = "destination-over"
+  context.fillStyle = "white"
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  return canvas
+}
+
+export const canvasToBlob = (canvas: HTMLCanvasElement, type: string, quality: number): Promise<Blob> =>
+  new Promise((resolve, reject) => {
+    const take = (blob: Blob | null) => (blob ? resolve(blob) : reject(new Error("Не удалось сжать картинку")))
+    canvas.toBlob(take, type, quality)
+  })
+
+async function encode(canvas: HTMLCanvasElement, quality: number, jpeg: boolean): Promise<Blob> {
+  if (!jpeg) {
+    const webp = await canvasToBlob(canvas, "image/webp", quality)
+    // A browser that can't write it answers with another type.
+    if (webp.type === "image/webp") return webp
+  }
+  return canvasToBlob(fillBehind(canvas), "image/jpeg", quality)
+}
+
 /** Scales a picture down, upright, and encodes it anew. */
-export function compressImage(_file: Blob, _options?: PictureOptions): Promise<CompressedPicture> {
-  throw new Error("not built yet")
+export async function compressImage(file: Blob, options: PictureOptions = {}): Promise<CompressedPicture> {
+  const { maxDim = MEDIA_CONFIG.imageMaxDim, quality = MEDIA_CONFIG.imageQuality, jpeg = false } = options
+  // It would stand still.
+  if (file.type === "image/gif") return { blob: file, mime: file.type, w: null, h: null }
+  const bitmap = await loadBitmap(file)
+  try {
+    const { scale, width, height } = fitInto(bitmap.width, bitmap.height, maxDim)
+    const blob = await encode(drawScaled(bitmap.source, width, height), quality, jpeg)
+    if (scale === 1 && blob.size >= file.size) return { blob: file, mime: file.type, w: width, h: height }
+    return { blob, mime: blob.type, w: width, h: height }
+  } finally {
+    bitmap.release()
+  }
 }
 
 /** The same as a file for a form. What is no photo stays as it is. */
-export function compressPhoto(_file: File, _options?: PictureOptions): Promise<File> {
-  throw new Error("not built yet")
+export async function compressPhoto(file: File, options: PictureOptions = {}): Promise<File> {
+  if (!file.type.startsWith("image/") || file.type === "image/gif") return file
+  const { blob, mime } = await compressImage(file, { maxDim: 1280, quality: 0.72, ...options })
+  const ending = mime.includes("png") ? "png" : mime.includes("webp") ? "webp" : "jpg"
+  return new File([blob], `photo.${ending}`, { type: mime })
 }
 
 /** A tiny picture as a data URL, or null. */
-export function makeImageThumb(_file: Blob, _side = 24): Promise<string | null> {
-  throw new Error("not built yet")
+export async function makeImageThumb(file: Blob, side = 24): Promise<string | null> {
+  try {
+    const bitmap = await loadBitmap(file)
+    try {
+      const { width, height } = fitInto(bitmap.width, bitmap.height, side)
+      return fillBehind(drawScaled(bitmap.source, width, height)).toDataURL("image/jpeg", 0.5)
+    } finally {
+      bitmap.release()
+    }
+  } catch {
+    return null
+  }
 }

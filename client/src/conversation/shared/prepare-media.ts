@@ -1,4 +1,6 @@
 import type { MediaKind } from "./message.ts"
+import { compressImage } from "./pictures.ts"
+import { type ReencodeOptions, reencodeVideo } from "./videos.ts"
 
 export interface PreparedMedia {
   blob: Blob
@@ -10,14 +12,31 @@ export interface PreparedMedia {
   h: number | null
 }
 
-export function fileKind(_file: Blob): MediaKind {
-  throw new Error("not built yet")
+export function fileKind({ type }: Blob): MediaKind {
+  if (type.startsWith("image/") && !type.includes("svg")) return "image"
+  if (type.startsWith("video/")) return "video"
+  return type.startsWith("audio/") ? "voice" : "file"
 }
 
-/** What a picked file is sent as: photos and long videos are made smaller. */
-export function prepareMedia(
-  _file: File,
-  _options?: { onProgress?: (done: number) => void; keepVideo?: boolean; signal?: AbortSignal },
+async function prepareImage(file: File): Promise<PreparedMedia | null> {
+  // One that this browser can't open goes out as a file.
+  const picture = await compressImage(file).catch(() => null)
+  if (!picture) return null
+  const [, stem = file.name, ownEnding = "img"] = /^(.*)\.([^.]*)$/s.exec(file.name) ?? []
+  const ending = { "image/webp": "webp", "image/jpeg": "jpg" }[picture.mime] ?? ownEnding
+  return { ...picture, kind: "image", name: `${stem}.${ending}` }
+}
+
+/** What a picked file is sent as: photos and long videos are made smaller. `keepVideo`: round videos stay as they are. */
+export async function prepareMedia(
+  file: File,
+  { keepVideo = false, ...options }: ReencodeOptions & { keepVideo?: boolean } = {},
 ): Promise<PreparedMedia> {
-  throw new Error("not built yet")
+  const kind = fileKind(file)
+  const prepared = kind === "image" && (await prepareImage(file))
+  if (prepared) return prepared
+  const whole = { name: file.name, w: null, h: null }
+  if (kind === "video" && !keepVideo) return { ...whole, kind, ...(await reencodeVideo(file, options)) }
+  const mime = file.type || "application/octet-stream"
+  return { ...whole, kind: kind === "image" ? "file" : kind, blob: file, mime }
 }

@@ -1,6 +1,11 @@
-/** Hands a file to the person. Answers what to tell them, or nothing when the system does. */
-export function saveFile(_file: Blob, _name?: string): Promise<string | undefined> {
-  throw new Error("not built yet")
+import { base64 } from "@/core/crypto.ts"
+import { plugin } from "@/core/native/plugin.ts"
+import { safeFileName } from "./file-name.ts"
+
+interface MediaSavePlugin {
+  begin(): Promise<{ id: string }>
+  append(part: { id: string; data: string }): Promise<unknown>
+  finish(file: { id: string; name: string; mime: string }): Promise<{ place?: string } | undefined>
 }
 
 export interface FileSink {
@@ -10,11 +15,77 @@ export interface FileSink {
   close(): Promise<string>
 }
 
-/** A file that is written piece by piece. */
-export function openFileSink(_name: string, _mime = "application/octet-stream"): Promise<FileSink> {
-  throw new Error("not built yet")
+/** The bridge to the phone carries text only, and not much of it at once. */
+const MEDIA_SAVE_CHUNK = 786_432
+const UNKNOWN_TYPE = "application/octet-stream"
+
+const mediaSave = () => plugin<MediaSavePlugin>("MediaSave", "android")
+export const hasMediaSave = () => mediaSave() !== null
+
+async function openPhoneSink(saver: MediaSavePlugin, name: string, mime: string): Promise<FileSink> {
+  const { id } = await saver.begin()
+  return {
+    async write(bytes) {
+      for (let at = 0; at < bytes.length; at += MEDIA_SAVE_CHUNK) {
+        await saver.append({ id, data: base64.enc(bytes.subarray(at, at + MEDIA_SAVE_CHUNK)) })
+      }
+    },
+    async close() {
+      return (await saver.finish({ id, name, mime }))?.place || "телефон"
+    },
+  }
 }
 
-export function downloadBlob(_blob: Blob, _name = "file"): void {
-  throw new Error("not built yet")
+export function downloadBlob(blob: Blob, name = "file"): void {
+  const link = document.createElement("a")
+  link.href = URL.createObjectURL(blob)
+  link.download = safeFileName(name) || "file"
+  document.body.append(link)
+  link.click()
+  link.remove()
+  setTimeout(() => URL.revokeObjectURL(link.href), 1000)
+}
+
+/** A file that is written piece by piece. */
+export async function openFileSink(name: string, mime = UNKNOWN_TYPE): Promise<FileSink> {
+  const safeName = safeFileName(name) || "file"
+  const saver = mediaSave()
+  if (saver) return openPhoneSink(saver, safeName, mime)
+  const parts: BlobPart[] = []
+  return {
+    async write(bytes) {
+      // The caller may use its buffer again.
+      parts.push(new Uint8Array(bytes))
+    },
+    async close() {
+      downloadBlob(new Blob(parts, { type: mime }), safeName)
+      return "папка загрузок"
+    },
+  }
+}
+
+/** True when the system has taken the file over, or the person thought better of it. */
+async function share(file: File): Promise<boolean> {
+  if (!matchMedia("(pointer: coarse)").matches || !navigator.canShare?.({ files: [file] })) return false
+  try {
+    await navigator.share({ files: [file] })
+    return true
+  } catch (error) {
+    return (error as Error).name === "AbortError"
+  }
+}
+
+/** Hands a file to the person. Answers what to tell them, or nothing when the system does. */
+export async function saveFile(file: Blob, name = "file"): Promise<string | undefined> {
+  const safeName = safeFileName(name) || "file"
+  const saver = mediaSave()
+  if (saver) {
+    const sink = await openPhoneSink(saver, safeName, file.type || UNKNOWN_TYPE)
+    for (let at = 0; at < file.size; at += MEDIA_SAVE_CHUNK) {
+      await sink.write(new Uint8Array(await file.slice(at, at + MEDIA_SAVE_CHUNK).arrayBuffer()))
+    }
+    return `Сохранено: ${await sink.close()}`
+  }
+  if (!(await share(new File([file], safeName, { type: file.type })))) downloadBlob(file, safeName)
+  return undefined
 }

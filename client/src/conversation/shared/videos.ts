@@ -1,3 +1,7 @@
+import { sleep } from "@/core/async.ts"
+import { MEDIA_CONFIG } from "./media-config.ts"
+import { drawScaled, fitInto } from "./pictures.ts"
+
 export interface VideoThumb {
   /** Data URL of an early frame. */
   thumb?: string
@@ -7,19 +11,144 @@ export interface VideoThumb {
   duration_ms?: number
 }
 
-export function makeVideoThumb(_file: Blob, _options?: { maxDim?: number; quality?: number }): Promise<VideoThumb> {
-  throw new Error("not built yet")
+export interface ReencodeOptions {
+  /** 0 to 1 */
+  onProgress?: (done: number) => void
+  signal?: AbortSignal
 }
 
-/** Plays a large video into a smaller one. */
-export function reencodeVideo(
-  _file: Blob,
-  _options?: { onProgress?: (done: number) => void; signal?: AbortSignal },
-): Promise<{ blob: Blob; mime: string }> {
-  throw new Error("not built yet")
+const FRAME_AT_SEC = 0.1
+const SEEK_LIMIT_MS = 1500
+const REENCODE_SIDE = 720
+const FRAMES_PER_SEC = 30
+const AUDIO_BITRATE = 64_000
+const SLICE_MS = 1000
+const MB = 1_048_576
+
+const RECORDER_TYPES = {
+  video: ["video/webm;codecs=vp9,opus", "video/webm;codecs=vp8,opus", "video/webm", "video/mp4"],
+  voice: ["audio/webm;codecs=opus", "audio/ogg;codecs=opus", "audio/webm", "audio/mp4"],
 }
 
 /** The first type that this browser records; empty for none. */
-export function recorderMime(_kind: "video" | "voice"): string {
-  throw new Error("not built yet")
+export const recorderMime = (kind: "video" | "voice"): string =>
+  RECORDER_TYPES[kind].find((type) => globalThis.MediaRecorder?.isTypeSupported(type)) ?? ""
+
+const once = (target: EventTarget, event: string) =>
+  new Promise<void>((resolve) => target.addEventListener(event, () => resolve(), { once: true }))
+
+/** Lends a video element that has read what the file is. Null when it can't be played. */
+async function withVideo<T>(file: Blob, job: (video: HTMLVideoElement) => Promise<T>): Promise<T | null> {
+  const video = document.createElement("video")
+  const url = URL.createObjectURL(file)
+  try {
+    video.playsInline = true
+    video.preload = "auto"
+    const known = Promise.race([once(video, "loadedmetadata").then(() => true), once(video, "error").then(() => false)])
+    video.src = url
+    return (await known) ? await job(video) : null
+  } finally {
+    // An element that keeps its file keeps a decoder too, and phones have only a few.
+    video.pause()
+    video.removeAttribute("src")
+    video.load()
+    URL.revokeObjectURL(url)
+  }
+}
+
+export async function makeVideoThumb(
+  file: Blob,
+  { maxDim = 400, quality = 0.5 }: { maxDim?: number; quality?: number } = {},
+): Promise<VideoThumb> {
+  if (!file.type.startsWith("video/")) return {}
+  const found = await withVideo(file, async (video) => {
+    video.muted = true
+    const duration = Number.isFinite(video.duration) ? Math.max(video.duration, 0) : 0
+    const seeked = once(video, "seeked")
+    video.currentTime = Math.min(FRAME_AT_SEC, duration / 2)
+    await Promise.race([seeked, sleep(SEEK_LIMIT_MS)])
+    const result: VideoThumb = duration ? { duration_ms: Math.round(duration * 1000) } : {}
+    const { videoWidth: w, videoHeight: h } = video
+    if (!w || !h) return result
+    const size = fitInto(w, h, maxDim)
+    const thumb = drawScaled(video, size.width, size.height).toDataURL("image/jpeg", quality)
+    return { ...result, w, h, ...(thumb.startsWith("data:image/") && { thumb }) }
+  })
+  return found ?? {}
+}
+
+type Capturable = HTMLVideoElement & { captureStream?(): MediaStream }
+
+/** Plays the video onto a smaller canvas and records it. */
+async function record(video: Capturable, type: string, { onProgress, signal }: ReencodeOptions): Promise<Blob> {
+  const { width, height } = fitInto(video.videoWidth, video.videoHeight, REENCODE_SIDE)
+  const canvas = drawScaled(video, width, height)
+  const context = canvas.getContext("2d")!
+  const stream = canvas.captureStream(FRAMES_PER_SEC)
+  const parts: Blob[] = []
+  let frame = 0
+  const draw = () => {
+    context.drawImage(video, 0, 0, width, height)
+    onProgress?.(video.currentTime / video.duration)
+    frame = requestAnimationFrame(draw)
+  }
+  let recorder: MediaRecorder | null = null
+  const onVisibility = () => {
+    // Nothing is drawn behind another tab: the picture would stand still while the sound runs on.
+    if (document.hidden) {
+      video.pause()
+      if (recorder?.state === "recording") recorder.pause()
+    } else {
+      if (recorder?.state === "paused") recorder.resume()
+      void video.play().catch(() => {})
+    }
+  }
+  try {
+    await video.play()
+    for (const track of video.captureStream!().getAudioTracks()) stream.addTrack(track)
+    recorder = new MediaRecorder(stream, {
+      mimeType: type,
+      videoBitsPerSecond: MEDIA_CONFIG.videoBitrate,
+      audioBitsPerSecond: AUDIO_BITRATE,
+    })
+    recorder.ondataavailable = ({ data }) => parts.push(data)
+    const stopped = once(recorder, "stop")
+    recorder.start(SLICE_MS)
+    draw()
+    document.addEventListener("visibilitychange", onVisibility)
+    const aborted = new Promise<never>((_, reject) => {
+      if (signal?.aborted) reject(signal.reason)
+      signal?.addEventListener("abort", () => reject(signal.reason), { once: true })
+    })
+    await Promise.race([once(video, "ended"), aborted])
+    recorder.stop()
+    await stopped
+    return new Blob(parts, { type: type.split(";")[0] })
+  } finally {
+    document.removeEventListener("visibilitychange", onVisibility)
+    cancelAnimationFrame(frame)
+    if (recorder && recorder.state !== "inactive") recorder.stop()
+    for (const track of stream.getTracks()) track.stop()
+  }
+}
+
+/** Plays a large video into a smaller one. What can't be made smaller stays as it is. */
+export async function reencodeVideo(file: Blob, options: ReencodeOptions = {}): Promise<{ blob: Blob; mime: string }> {
+  const unchanged = { blob: file, mime: file.type }
+  const type = recorderMime("video")
+  const canCapture = "captureStream" in HTMLVideoElement.prototype && "captureStream" in HTMLCanvasElement.prototype
+  if (file.size < MEDIA_CONFIG.videoReencodeAboveMb * MB || !type || !canCapture) return unchanged
+  const smaller = await withVideo(file, async (video) => {
+    if (!(video.duration <= MEDIA_CONFIG.videoMaxReencodeSec) || !video.videoWidth) return null
+    // Muted, it would be recorded without its sound.
+    video.volume = 0
+    try {
+      return await record(video, type, options)
+    } catch (error) {
+      options.signal?.throwIfAborted()
+      console.warn("[video]", error)
+      return null
+    }
+  })
+  return smaller?.size && smaller.size < file.size ? { blob: smaller, mime: smaller.type } : unchanged
 }

@@ -1,0 +1,68 @@
+import type { Message } from "@contract/message.ts"
+import { ApiError } from "@/core/api.ts"
+import { withTimeout } from "@/core/async.ts"
+import { type ChatKey, fetchChatKey, localChatKey } from "@/core/chat-keys.ts"
+import { openClosed } from "./message-list.ts"
+import type { OpenChat } from "./open-chat.ts"
+
+const KEY_TIMEOUT_MS = 10_000
+
+/** Holds the chat's key and opens what waited for it. */
+export function holdChatKey(chat: OpenChat) {
+  const held = () => chat.store.getState().chatKey
+
+  const take = (key: ChatKey | null) => {
+    if (!key) return
+    chat.store.setState({ chatKey: key })
+    chat.change((list) => openClosed(list, key))
+  }
+
+  let running: Promise<void> | null = null
+  /** Never fails. A key that comes too late for who waits for it is taken all the same. */
+  const refresh = () => {
+    const fetched = fetchChatKey(chat.record(), { timeout: KEY_TIMEOUT_MS }).then(take)
+    running = withTimeout(fetched, KEY_TIMEOUT_MS)
+      .catch(() => {})
+      .finally(() => {
+        running = null
+      })
+    return running
+  }
+
+  const isBehind = ({ type, key_version = 1 }: Pick<Message, "type" | "key_version">) =>
+    type === "e2e" && key_version > (held()?.version ?? 0)
+
+  /** The answer on its way may be older than what asks for the key. */
+  const refreshFor = async (needs: () => boolean) => {
+    if (!chat.isSealed || !needs()) return
+    await running
+    if (needs()) await refresh()
+  }
+
+  return {
+    /** First what this device has, then what the server has. */
+    async open() {
+      if (!chat.isSealed) return
+      void refresh()
+      const key = await localChatKey(chat.record()).catch(() => null)
+      if (!held()) take(key)
+    },
+    /** Gets the keys that these messages need, when one is missing. */
+    async openFor(rows: Message[]) {
+      if (chat.isSealed && (!held() || rows.some(isBehind))) await (running ?? refresh())
+    },
+    /** A new message that can't be opened, or a newer key that the chat's record announces. */
+    follow(row?: Message) {
+      const announced = () => (chat.record().key?.key_version ?? 0) > (held()?.version ?? Number.POSITIVE_INFINITY)
+      return refreshFor(row ? () => isBehind(row) : announced)
+    },
+    async require(): Promise<ChatKey> {
+      if (!held()) await (running ?? refresh())
+      const key = held()
+      if (!key) throw new ApiError("Ключ чата недоступен", { status: 409 })
+      return key
+    },
+  }
+}
+
+export type ChatKeyHolder = ReturnType<typeof holdChatKey>

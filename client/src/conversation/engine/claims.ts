@@ -1,0 +1,22 @@
+const held = new Map<string, () => void>()
+
+/** One try of a message at a time, across all tabs. False while another one runs. */
+export async function claimSend(clientId: string): Promise<boolean> {
+  if (held.has(clientId)) return false
+  if (!navigator.locks) {
+    held.set(clientId, () => {})
+    return true
+  }
+  return new Promise((resolve) => {
+    const hold = (lock: Lock | null) => {
+      resolve(lock !== null)
+      return lock ? new Promise<void>((release) => held.set(clientId, release)) : undefined
+    }
+    navigator.locks.request(`vm-send:${clientId}`, { ifAvailable: true }, hold).catch(() => resolve(false))
+  })
+}
+
+export function releaseSend(clientId: string): void {
+  held.get(clientId)?.()
+  held.delete(clientId)
+}

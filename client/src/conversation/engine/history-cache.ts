@@ -1,0 +1,40 @@
+import type { Message } from "@contract/message.ts"
+import { idb } from "@/core/local-db.ts"
+import { noTrace } from "@/core/lock.ts"
+import { isSignedIn } from "@/core/session.ts"
+import { hasServerId } from "../shared/message.ts"
+import type { OpenChat } from "./open-chat.ts"
+
+const SIZE = 100
+const PAUSE_MS = 500
+
+/** The newest messages of a chat as the server sent them: what was opened stays off the disk. */
+export function createHistoryCache(chat: OpenChat) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const write = () => {
+    clearTimeout(timer)
+    if (timer === undefined) return
+    timer = undefined
+    // Signed out or out of the chat meanwhile: it would come back to the disk.
+    const isMine = isSignedIn() && chat.app().chats.some(({ id }) => id === chat.id)
+    if (noTrace() || !isMine) return
+    const newest = chat.store.getState().messages.filter(hasServerId).slice(-SIZE)
+    const rows = newest.map(({ payload, replyTo, localBlob, client_id, ...row }) => row)
+    idb.set("messages", chat.id, rows).catch(() => {})
+  }
+
+  return {
+    async read(): Promise<Message[]> {
+      if (noTrace()) return []
+      return (await idb.get<Message[]>("messages", chat.id).catch(() => null)) ?? []
+    },
+    /** An emptied chat is kept too, or its last messages would return. */
+    save() {
+      timer ??= setTimeout(write, PAUSE_MS)
+    },
+    write,
+  }
+}
+
+export type HistoryCache = ReturnType<typeof createHistoryCache>

@@ -1,0 +1,179 @@
+import type { Message, MessageAtReply, MessagesReply } from "@contract/message.ts"
+import { type ApiError, api } from "@/core/api.ts"
+import { mapMessage } from "../shared/decode.ts"
+import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
+import type { ChatKeyHolder } from "./chat-key.ts"
+import type { Gate, HistoryWalk, WalkResult } from "./conversation.ts"
+import type { HistoryCache } from "./history-cache.ts"
+import { firstServerId, isExpired, mapRows, mergeHistory, replaceMessage } from "./message-list.ts"
+import type { OpenChat } from "./open-chat.ts"
+import { rerun } from "./rerun.ts"
+
+const FIRST_PAGE = 60
+const HISTORY_PAGE = 200
+const HISTORY_TIMEOUT_MS = 10_000
+const GATES: readonly unknown[] = ["ADULT_CONFIRM", "ADULT_PENDING", "CHAT_BANNED"] satisfies Gate[]
+
+export function gateCode(error: unknown): Gate | null {
+  const { code } = error as ApiError
+  return GATES.includes(code) ? (code as Gate) : null
+}
+
+export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: HistoryCache) {
+  const { getState: get, setState: set } = chat.store
+  const path = `/api/chats/${chat.id}/messages`
+  /**
+   * Up to this message the list has no holes. A message that comes while the list is behind doesn't move it: the next
+   * page would seem to join on, and what lies between could never be loaded.
+   */
+  let whole = 0
+  let isBehind = true
+  let anew = false
+
+  const fetchPage = async (limit: number, before?: number, signal?: AbortSignal) => {
+    const query = `?limit=${limit}${before === undefined ? "" : `&before=${before}`}`
+    const { messages } = await api<MessagesReply>(path + query, { timeout: HISTORY_TIMEOUT_MS, signal })
+    await keys.openFor(messages)
+    return messages
+  }
+  const open = (rows: Message[], loaded: ChatMessage[]) =>
+    mapRows(
+      rows.filter((row) => !chat.isGone(row)),
+      loaded,
+      get().chatKey,
+    )
+
+  /** Brings the list up to the newest page. False when the server could not be asked. */
+  const catchUp = rerun(async (): Promise<boolean> => {
+    const note = chat.note()
+    const forget = anew
+    isBehind = true
+    anew = false
+    try {
+      const rows = await fetchPage(FIRST_PAGE)
+      const { messages: loaded, hasMore } = get()
+      const full = rows.length === FIRST_PAGE
+      const gap = full && (forget || whole < rows[0]!.id)
+      const messages = note.replay(mergeHistory(loaded, open(rows, loaded), { complete: !full, gap }))
+      whole = rows.at(-1)?.id ?? 0
+      isBehind = false
+      set({ messages, hasMore: full && (gap || hasMore), loadError: false, gate: null })
+      cache.save()
+      return true
+    } catch (error) {
+      const gate = gateCode(error)
+      if (!gate) return false
+      whole = 0
+      set(({ messages }) => ({
+        gate,
+        loadError: false,
+        hasMore: false,
+        messages: mergeHistory(messages, [], { complete: true, gap: false }),
+      }))
+      return true
+    } finally {
+      note.end()
+    }
+  })
+
+  /** Puts an older page above what is loaded. Null: the list was started anew meanwhile. */
+  const loadOlder = async (limit: number, signal?: AbortSignal) => {
+    const before = firstServerId(get().messages)
+    const note = chat.note()
+    try {
+      const rows = await fetchPage(limit, before, signal)
+      const { messages: loaded } = get()
+      if (firstServerId(loaded) !== before) return null
+      const page = open(rows, loaded)
+      set({ messages: note.replay([...page, ...loaded]), hasMore: rows.length === limit })
+      return { page, isLast: rows.length < limit }
+    } finally {
+      note.end()
+    }
+  }
+  let loadingMore: Promise<unknown> | null = null
+
+  const walk = async (found: (page: ChatMessage[]) => boolean, { onProgress, signal }: HistoryWalk = {}) => {
+    let loaded = 0
+    for (;;) {
+      if (signal?.aborted) return { loaded, aborted: true } as const
+      let older: Awaited<ReturnType<typeof loadOlder>>
+      try {
+        older = await loadOlder(HISTORY_PAGE, signal)
+      } catch (error) {
+        if (signal?.aborted) return { loaded, aborted: true } as const
+        throw error
+      }
+      if (!older) continue
+      loaded += older.page.length
+      onProgress?.(loaded)
+      if (found(older.page)) return { loaded, found: true }
+      if (older.isLast) return { loaded, found: false }
+    }
+  }
+
+  return {
+    catchUp,
+
+    /** What this device kept, until the server has answered. */
+    async showKept() {
+      const rows = await cache.read()
+      // The newest page was faster.
+      if (!isBehind || rows.length === 0) return
+      const now = Date.now()
+      const kept = rows.map((row) => mapMessage(row, get().chatKey) as ServerChatMessage)
+      const fresh = kept.filter((message) => !isExpired(message, now) && !chat.isGone(message))
+      set(({ messages }) => {
+        const loaded = new Set(messages.map(({ id }) => id))
+        return { messages: [...fresh.filter(({ id }) => !loaded.has(id)), ...messages] }
+      })
+    },
+    markOffline() {
+      // Above the kept copy there may be more.
+      set(({ messages, hasMore }) => ({ loadError: true, hasMore: whole > 0 ? hasMore : messages.some(hasServerId) }))
+    },
+    noteNew(id: number) {
+      if (!isBehind) whole = Math.max(whole, id)
+    },
+
+    async reloadFromScratch() {
+      anew = true
+      await catchUp()
+    },
+
+    applyServerMessages(rows: Message[]) {
+      const { chatKey } = get()
+      for (const row of rows) {
+        const message = mapMessage(row, chatKey) as ServerChatMessage
+        chat.change((list) => replaceMessage(list, message))
+      }
+    },
+
+    async loadMore() {
+      if (firstServerId(get().messages) === undefined) return
+      loadingMore ??= loadOlder(FIRST_PAGE).finally(() => {
+        loadingMore = null
+      })
+      await loadingMore
+    },
+
+    loadOlderUntil: (found: (page: ChatMessage[]) => boolean, options?: HistoryWalk): Promise<WalkResult> =>
+      walk(found, options),
+
+    async jumpToDate(date: Date, options?: HistoryWalk) {
+      const query = `/at?t=${encodeURIComponent(date.toISOString())}`
+      const { id, after = true } = await api<MessageAtReply>(path + query, { signal: options?.signal })
+      if (!id) return null
+      if (!get().messages.some((message) => message.id === id)) {
+        const { aborted } = await walk(
+          (page) => page.some((message) => hasServerId(message) && message.id <= id),
+          options,
+        )
+        if (aborted) return null
+      }
+      return { id, after }
+    },
+  }
+}
+
+export type History = ReturnType<typeof createHistory>

@@ -1,0 +1,40 @@
+import { api } from "@/core/api.ts"
+import type { ChatMessage } from "../shared/message.ts"
+import { changeMessage } from "./message-list.ts"
+import type { OpenChat } from "./open-chat.ts"
+
+/** What can be done with a message that the server has. A refusal reaches the caller and changes nothing. */
+export function createMessageActions(chat: OpenChat) {
+  /** Shows the answer, unless an event has brought a newer state since the question. */
+  const change = async <K extends "reactions" | "poll">(
+    message: ChatMessage,
+    field: K,
+    action: string,
+    body?: object,
+  ) => {
+    const state = () => chat.store.getState().messages.find(({ id }) => id === message.id)?.[field]
+    const before = state()
+    const path = `/api/messages/${message.id}/${action}`
+    const answer = await api<Pick<ChatMessage, K>>(path, { method: "POST", body })
+    if (state() !== before) return
+    chat.change((list) => changeMessage(list, message.id, (one) => ({ ...one, [field]: answer[field] })))
+  }
+
+  return {
+    /** The same emoji again takes the reaction back. */
+    react(message: ChatMessage, emoji: string) {
+      const mine = message.reactions?.find(({ me }) => me)?.emoji
+      return change(message, "reactions", "react", { emoji: mine === emoji ? null : emoji })
+    },
+    vote: (message: ChatMessage, options: number[]) => change(message, "poll", "vote", { options }),
+    closePoll: (message: ChatMessage) => change(message, "poll", "poll/close"),
+    async deleteMessage(id: number) {
+      await api(`/api/messages/${id}`, { method: "DELETE" })
+      chat.remove([id])
+    },
+    async hideMessage(id: number) {
+      await api(`/api/messages/${id}/hide`, { method: "POST" })
+      chat.remove([id])
+    },
+  }
+}

@@ -1,0 +1,139 @@
+import type { Message } from "@contract/message.ts"
+import type { ChatKey } from "@/core/chat-keys.ts"
+import { mapChanged } from "@/core/chat-list.ts"
+import { parseServerTime } from "@/core/dates.ts"
+import { mapMessage } from "../shared/decode.ts"
+import { type ChatMessage, hasServerId, messageKey, type ServerChatMessage } from "../shared/message.ts"
+import { isViewOnce } from "../shared/preview-text.ts"
+
+// A list holds the server's messages by id, then what is still on its way. Its functions answer the same list, and the
+// same message objects, where nothing changed: whatever shows them isn't drawn again.
+
+export const sendIdOf = (message: ChatMessage) => message.client_id ?? message.meta.client_id
+
+export const firstServerId = (list: ChatMessage[]): number | undefined => list.find(hasServerId)?.id
+export const lastServerId = (list: ChatMessage[]): number | undefined => list.findLast(hasServerId)?.id
+
+/** Presence ages within seconds and no row shows it. */
+const AGING = new Set(["online", "last_seen_at"])
+
+function sameData(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (typeof a !== "object" || typeof b !== "object" || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false
+  const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
+  const keys = new Set([...Object.keys(left), ...Object.keys(right)])
+  for (const key of keys) if (!AGING.has(key) && !sameData(left[key], right[key])) return false
+  return true
+}
+
+const isCopyOf = (message: ChatMessage, row: Message) =>
+  Object.entries(row).every(([field, value]) => sameData(value, message[field as keyof ChatMessage]))
+
+/** What only this device knows of a message goes over to its newer copy. */
+function inherit(message: ServerChatMessage, old: ChatMessage | undefined): ServerChatMessage {
+  if (!old) return message
+  const { client_id, localBlob } = old
+  return {
+    ...message,
+    ...(client_id && { client_id }),
+    // What may be seen one time is not kept by its sender either.
+    ...(localBlob && !isViewOnce(message) && { localBlob }),
+  }
+}
+
+/** Opens a page. Messages that are loaded already, and unchanged, are not opened again. */
+export function mapRows(rows: Message[], loaded: ChatMessage[], key: ChatKey | null): ServerChatMessage[] {
+  const known = new Map<unknown, ChatMessage>()
+  for (const message of loaded) known.set(hasServerId(message) ? message.id : messageKey(message), message)
+  return rows.map((row) => {
+    const old = known.get(row.id)
+    if (old && !isClosed(old) && isCopyOf(old, row)) return old as ServerChatMessage
+    const message = mapMessage(row, key) as ServerChatMessage
+    return inherit(message, old ?? known.get(messageKey(message)))
+  })
+}
+
+/** Something of it waits for a key that this device doesn't have yet. */
+const isClosed = ({ type, payload, replyTo }: ChatMessage) =>
+  (type === "e2e" && payload.t === "error") || replyTo?.payload?.t === "error"
+
+export const openClosed = (list: ChatMessage[], key: ChatKey): ChatMessage[] =>
+  mapChanged(list, (message) => {
+    if (!isClosed(message)) return message
+    const opened = mapMessage(message as Message, key)
+    return isClosed(opened) && opened.payload.t === message.payload.t ? message : opened
+  })
+
+export interface PageJoin {
+  /** The page holds the whole history. */
+  complete: boolean
+  /** Messages may be missing between what is loaded and the page. */
+  gap: boolean
+}
+
+/** Joins the newest page with what is loaded. */
+export function mergeHistory(loaded: ChatMessage[], fresh: ServerChatMessage[], { complete, gap }: PageJoin) {
+  const from = fresh[0]?.id ?? Number.POSITIVE_INFINITY
+  const older = complete || gap ? [] : loaded.filter((message) => hasServerId(message) && message.id < from)
+  const accepted = new Set(fresh.map(messageKey))
+  const onTheirWay = loaded.filter((message) => !hasServerId(message) && !accepted.has(messageKey(message)))
+  const next = [...older, ...fresh, ...onTheirWay]
+  return next.length === loaded.length && next.every((message, index) => message === loaded[index]) ? loaded : next
+}
+
+/** Puts a message of the server in its place. The copy that this device showed meanwhile goes. */
+export function addMessage(list: ChatMessage[], message: ServerChatMessage): ChatMessage[] {
+  const sendId = sendIdOf(message)
+  const copy =
+    sendId === undefined
+      ? undefined
+      : list.findLast((one) => !hasServerId(one) && one.client_id === sendId && one.sender_id === message.sender_id)
+  const rest = copy ? list.filter((one) => one !== copy) : list
+  let at = rest.length
+  while (at > 0) {
+    const before = rest[at - 1]!
+    if (hasServerId(before) && before.id <= message.id) break
+    at--
+  }
+  const known = rest[at - 1]
+  if (known?.id !== message.id) return [...rest.slice(0, at), inherit(message, copy), ...rest.slice(at)]
+  return copy ? changeMessage(rest, message.id, (one) => inherit(one as ServerChatMessage, copy)) : list
+}
+
+export function changeMessage(
+  list: ChatMessage[],
+  id: number | string,
+  change: (message: ChatMessage) => ChatMessage,
+): ChatMessage[] {
+  const at = list.findLastIndex((message) => message.id === id)
+  const old = list[at]
+  const next = old && change(old)
+  if (!next || next === old) return list
+  const changed = [...list]
+  changed[at] = next
+  return changed
+}
+
+/** The server's newer copy of a loaded message. Reactions have events of their own, which may have come first. */
+export const replaceMessage = (list: ChatMessage[], message: ServerChatMessage) =>
+  changeMessage(list, message.id, (old) => ({ ...inherit(message, old), reactions: old.reactions }))
+
+export function removeMessages(list: ChatMessage[], isGone: (message: ChatMessage) => boolean): ChatMessage[] {
+  const rest = list.filter((message) => !isGone(message))
+  return rest.length === list.length ? list : rest
+}
+
+const expiries = new WeakMap<ChatMessage, number>()
+
+/** Milliseconds since 1970; never, for most. */
+export function expiryOf(message: ChatMessage): number {
+  if (!message.expires_at) return Number.POSITIVE_INFINITY
+  let time = expiries.get(message)
+  if (time === undefined) {
+    time = parseServerTime(message.expires_at)?.getTime() ?? Number.POSITIVE_INFINITY
+    expiries.set(message, time)
+  }
+  return time
+}
+
+export const isExpired = (message: ChatMessage, now: number): boolean => expiryOf(message) <= now

@@ -1,0 +1,95 @@
+import type { Chat } from "@contract/chat.ts"
+import type { Message } from "@contract/message.ts"
+import { createStore, type StoreApi } from "zustand/vanilla"
+import { dropMedia } from "@/core/media-vault.ts"
+import type { AppContextValue, AppStore } from "@/core/use-app.ts"
+import { mapMessage } from "../shared/decode.ts"
+import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
+import type { ConversationState } from "./conversation.ts"
+import { addMessage, removeMessages } from "./message-list.ts"
+
+type Edit = (list: ChatMessage[]) => ChatMessage[]
+
+/** What the parts of the engine share: the state of one open chat and the ways to change it. */
+export interface OpenChat {
+  id: number
+  store: StoreApi<ConversationState>
+  app: () => AppContextValue
+  /** The chat's newest record. */
+  record(): Chat
+  /** Bot chats and channels carry plain messages and have no key. */
+  isSealed: boolean
+  isAtBottom(): boolean
+  /** Every change of the list but the joining of a page. */
+  change(edit: Edit): void
+  add(row: Message): ServerChatMessage
+  /** With their files on this device. */
+  remove(ids: (number | string)[]): void
+  isGone(message: Pick<Message, "id">): boolean
+  /**
+   * Notes the changes from now on. `replay` makes them again on a list that holds a page which was on its way
+   * meanwhile: what came since the server wrote it would vanish.
+   */
+  note(): { replay: Edit; end: () => void }
+}
+
+export interface OpenChatOptions {
+  app: AppStore
+  chat: Chat
+  isAtBottom?: () => boolean
+}
+
+export const isBotOrChannel = ({ type }: Pick<Chat, "type">) => type === "bot" || type === "channel"
+
+export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions): OpenChat {
+  const store = createStore<ConversationState>()(() => ({
+    messages: [],
+    loading: true,
+    loadError: false,
+    gate: null,
+    hasMore: false,
+    progress: null,
+    chatKey: null,
+  }))
+  const notes = new Set<Edit[]>()
+  /** Answers that were on their way would bring deleted messages back. */
+  const gone = new Set<number | string>()
+
+  const change = (edit: Edit) => {
+    for (const note of notes) note.push(edit)
+    const { messages } = store.getState()
+    const next = edit(messages)
+    if (next !== messages) store.setState({ messages: next })
+  }
+
+  return {
+    id: chat.id,
+    store,
+    app: app.getState,
+    record: () => app.getState().chats.find(({ id }) => id === chat.id) ?? chat,
+    isSealed: !isBotOrChannel(chat),
+    isAtBottom,
+    change,
+    add(row) {
+      const message = mapMessage(row, store.getState().chatKey) as ServerChatMessage
+      if (!gone.has(row.id)) change((list) => addMessage(list, message))
+      return message
+    },
+    remove(ids) {
+      for (const id of ids) {
+        gone.add(id)
+        if (typeof id === "number") dropMedia(id).catch(() => {})
+      }
+      change((list) => removeMessages(list, ({ id }) => gone.has(id)))
+    },
+    isGone: ({ id }) => gone.has(id),
+    note() {
+      const edits: Edit[] = []
+      notes.add(edits)
+      return {
+        replay: (list) => edits.reduce((result, edit) => edit(result), list),
+        end: () => void notes.delete(edits),
+      }
+    },
+  }
+}

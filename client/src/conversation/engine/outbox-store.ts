@@ -1,0 +1,143 @@
+import type { QueuedMessage } from "@/core/conversation-link.ts"
+import { idb, type Store, transact } from "@/core/local-db.ts"
+import { noTrace } from "@/core/lock.ts"
+import { onAccountWipe } from "@/core/wipe.ts"
+
+/** A message that waits until the server has taken it. */
+export interface OutboxItem extends QueuedMessage {
+  /** Who wrote it: it must never go out under another account of this device. */
+  sender_id: number
+  /** When it was first sent; milliseconds since 1970. */
+  at: number
+  kind: "json" | "form"
+  /** "json": everything that is posted. */
+  body?: Record<string, unknown>
+  /** "form": the text fields. */
+  fields?: Record<string, string>
+  /** A resumable upload of the file that was begun. */
+  upload_id?: string
+  /** The server's final refusal: only the person tries again. */
+  refused?: string
+}
+
+const listKey = (chatId: number) => `outbox:${chatId}`
+// Apart from the lists: they are written often, the sealed file once.
+const fileKey = (clientId: string) => `outbox:file:${clientId}`
+
+/** What no-trace mode keeps off the disk, and what a full disk didn't take. */
+const memory = new Map<string, OutboxItem>()
+onAccountWipe(() => memory.clear())
+
+async function changeList(kv: Store, chatId: number, edit: (items: OutboxItem[]) => OutboxItem[]): Promise<void> {
+  const items = edit((await kv.get(listKey(chatId))) ?? [])
+  if (items.length) await kv.put(items, listKey(chatId))
+  else await kv.delete(listKey(chatId))
+}
+
+const without = (clientId: string) => (items: OutboxItem[]) => items.filter((item) => item.client_id !== clientId)
+
+async function write(item: OutboxItem): Promise<void> {
+  const { file, ...entry } = item
+  await transact(["kv"], async (kv) => {
+    if (file) await kv.put(file, fileKey(item.client_id))
+    await changeList(kv, item.chat_id, (items) => [...without(item.client_id)(items), entry])
+  })
+}
+
+async function erase({ chat_id, client_id }: Pick<OutboxItem, "chat_id" | "client_id">): Promise<void> {
+  await transact(["kv"], async (kv) => {
+    await changeList(kv, chat_id, without(client_id))
+    await kv.delete(fileKey(client_id))
+  })
+}
+
+const storedChats = async () =>
+  (await idb.keys("kv")).flatMap((key) => {
+    const [, chatId] = /^outbox:(\d+)$/.exec(String(key)) ?? []
+    return chatId ? [Number(chatId)] : []
+  })
+
+async function move(): Promise<void> {
+  if (!noTrace()) {
+    for (const item of [...memory.values()]) {
+      await write(item)
+      memory.delete(item.client_id)
+    }
+    return
+  }
+  for (const chatId of await storedChats()) {
+    for (const item of (await idb.get<OutboxItem[]>("kv", listKey(chatId))) ?? []) {
+      const file = await idb.get<Blob>("kv", fileKey(item.client_id))
+      // A blob of the database would keep its bytes on the disk.
+      memory.set(item.client_id, { ...item, file: file && new Blob([await file.arrayBuffer()]) })
+      await erase(item)
+    }
+  }
+}
+
+let lastMode: boolean | undefined
+let moved: Promise<void> = Promise.resolve()
+
+/** No-trace mode may have been switched since the last look, here or by the server. */
+function inPlace(): Promise<void> {
+  if (lastMode !== noTrace()) {
+    lastMode = noTrace()
+    moved = moved.then(move).catch((error) => console.warn("[outbox]", error))
+  }
+  return moved
+}
+
+/** Oldest first, without their files. */
+export async function outboxList(chatId: number): Promise<OutboxItem[]> {
+  await inPlace()
+  const stored = (await idb.get<OutboxItem[]>("kv", listKey(chatId)).catch(() => null)) ?? []
+  const held = [...memory.values()].filter((item) => item.chat_id === chatId)
+  return [...stored, ...held].sort((a, b) => a.at - b.at)
+}
+
+export async function outboxChats(): Promise<number[]> {
+  await inPlace()
+  const stored = await storedChats().catch(() => [])
+  return [...new Set([...stored, ...[...memory.values()].map((item) => item.chat_id)])]
+}
+
+export const outboxItem = async (chatId: number, clientId: string): Promise<OutboxItem | undefined> =>
+  (await outboxList(chatId)).find((item) => item.client_id === clientId)
+
+export const outboxFile = async ({ client_id, file }: OutboxItem): Promise<Blob | undefined> =>
+  file ?? (await idb.get<Blob>("kv", fileKey(client_id)).catch(() => undefined))
+
+/** Takes the place of the item with the same send id. Never fails: what the disk doesn't take, memory holds. */
+export async function outboxPut(item: OutboxItem): Promise<void> {
+  await inPlace()
+  if (!noTrace()) {
+    try {
+      await write(item)
+      return
+    } catch (error) {
+      console.warn("[outbox]", error)
+    }
+  }
+  memory.set(item.client_id, item)
+}
+
+/** Does nothing when the item is gone. */
+export async function outboxPatch(
+  { chat_id, client_id }: Pick<OutboxItem, "chat_id" | "client_id">,
+  patch: Pick<OutboxItem, "upload_id"> | Pick<OutboxItem, "refused">,
+): Promise<void> {
+  await inPlace()
+  const held = memory.get(client_id)
+  if (held) memory.set(client_id, { ...held, ...patch })
+  else {
+    const edit = (items: OutboxItem[]) =>
+      items.map((item) => (item.client_id === client_id ? { ...item, ...patch } : item))
+    await transact(["kv"], (kv) => changeList(kv, chat_id, edit)).catch(() => {})
+  }
+}
+
+export async function outboxRemove(item: Pick<OutboxItem, "chat_id" | "client_id">): Promise<void> {
+  await inPlace()
+  memory.delete(item.client_id)
+  await erase(item).catch(() => {})
+}

@@ -1,0 +1,50 @@
+import type { Message, PostAccess } from "@contract/message.ts"
+import { api } from "@/core/api.ts"
+import { prepareMedia } from "../shared/prepare-media.ts"
+import type { ConversationActions, SendOptions } from "./conversation.ts"
+import type { OpenChat } from "./open-chat.ts"
+import { formFields, type SealedSends, wireFields } from "./sending.ts"
+
+export const paidPostFields = (access?: PostAccess | null) =>
+  access?.price ? { access_price: String(access.price) } : access?.subs ? { access_subs: true } : {}
+
+/** Sends of bot chats and channels, which carry plain messages. They show what the server has taken, and nothing before. */
+export function createPlainSending(chat: OpenChat, { track }: Pick<SealedSends, "track">) {
+  const post = async (options: object) => {
+    const reply = await api<{ message: Message }>(`/api/chats/${chat.id}/messages`, { method: "POST", ...options })
+    chat.add(reply.message)
+  }
+
+  return {
+    sendPlainText: (content: string, options: SendOptions) =>
+      post({ body: { type: "text", content, ...wireFields(options), ...paidPostFields(options.access) } }),
+
+    sendPlainPoll: (content: string, poll: object, access?: PostAccess | null) =>
+      post({ body: { type: "text", content, poll, ...paidPostFields(access) } }),
+
+    async sendBotFile(file, caption = "", options = {}) {
+      const { type } = chat.record()
+      if (chat.isSealed) throw new Error("Только для ботов и каналов")
+      if (type === "bot" && !/^(image|video)\//.test(file.type)) {
+        throw new Error("Боту можно отправить фото или видео")
+      }
+      await track(async ({ stop: { signal }, progress }) => {
+        const onProgress = (done: number) => progress.report(done * 0.3)
+        const media = await prepareMedia(file, { onProgress, signal })
+        signal.throwIfAborted()
+        const { replyToId, forwardFrom, silent, album, album_i = 0, access } = options
+        const inChannel = type === "channel" && { ...(album && { album, album_i }), ...paidPostFields(access) }
+        const fields = {
+          type: "text",
+          content: caption,
+          ...wireFields({ replyToId, forwardFrom, silent }),
+          ...inChannel,
+        }
+        const form = new FormData()
+        for (const [name, value] of Object.entries(formFields(fields))) form.set(name, value)
+        form.set("file", media.blob, media.name || file.name || "photo.jpg")
+        await post({ formData: form, signal, onUpload: (done: number) => progress.report(0.3 + 0.7 * done) })
+      })
+    },
+  } satisfies Record<string, unknown> & Pick<ConversationActions, "sendBotFile">
+}

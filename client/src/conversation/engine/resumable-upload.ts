@@ -1,0 +1,91 @@
+import type { UploadReply, UploadStateReply } from "@contract/message.ts"
+import { ApiError, api } from "@/core/api.ts"
+import { sleep } from "@/core/async.ts"
+import { NO_ANSWER } from "@/core/transport.ts"
+
+export const RESUMABLE_UPLOAD_MIN = 4_194_304
+const UPLOAD_CHUNK_SIZE = 1_048_576
+const SLICE_TIMEOUT_MS = 60_000
+const MAX_REPEATS = 3
+
+export const uploadCancelled = () =>
+  new ApiError("Отправка отменена", { status: 499, code: "CANCELLED", cancelled: true })
+
+/** Gives a request up that gets no answer. Only for what can be repeated without harm. */
+export async function withLimit<T>(
+  ms: number,
+  signal: AbortSignal | undefined,
+  request: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  if (signal?.aborted) throw uploadCancelled()
+  const stop = new AbortController()
+  const abort = () => stop.abort()
+  const timer = setTimeout(abort, ms)
+  signal?.addEventListener("abort", abort)
+  try {
+    return await request(stop.signal)
+  } catch (error) {
+    if (signal?.aborted) throw uploadCancelled()
+    throw stop.signal.aborted ? new ApiError(NO_ANSWER) : error
+  } finally {
+    clearTimeout(timer)
+    signal?.removeEventListener("abort", abort)
+  }
+}
+
+export interface UploadOptions {
+  signal?: AbortSignal
+  /** 0 to 1 */
+  onProgress?: (done: number) => void
+  /** An upload to go on with. */
+  uploadId?: string
+  /** Told before the first byte goes out. */
+  onId?: (id: string) => Promise<void>
+}
+
+/** Hands a sealed file over slice by slice, going on where the server stopped. Answers the upload's id. */
+export async function resumableUpload(
+  blob: Blob,
+  { signal, onProgress, uploadId, onId }: UploadOptions = {},
+): Promise<string> {
+  const { size } = blob
+  const ask = async (id: string) => (await api<UploadStateReply>(`/api/uploads/${id}`)).received
+  const put = (path: string, raw: Blob) =>
+    withLimit(SLICE_TIMEOUT_MS, signal, (limit) => api<UploadStateReply>(path, { method: "PUT", raw, signal: limit }))
+
+  let id = uploadId
+  let received = 0
+  try {
+    if (id) received = await ask(id)
+  } catch (error) {
+    if ((error as ApiError).status !== 404) throw error
+    // The server let go of it.
+    id = undefined
+  }
+  if (!id) {
+    id = (await api<UploadReply>("/api/uploads", { method: "POST", body: { size } })).id
+    await onId?.(id)
+  }
+
+  let repeats = 0
+  onProgress?.(received / size)
+  while (received < size) {
+    const before = received
+    let failure: unknown
+    try {
+      const slice = blob.slice(before, before + UPLOAD_CHUNK_SIZE)
+      received = (await put(`/api/uploads/${id}?offset=${before}`, slice)).received
+    } catch (error) {
+      const { status = 0 } = error as ApiError
+      // The server holds more or less than thought: an earlier answer was lost.
+      if (status === 409) received = await ask(id)
+      else if (status >= 400 && status < 500 && status !== 429) throw error
+      failure = error
+    }
+    if (received > before) repeats = 0
+    else if (++repeats > MAX_REPEATS) throw failure ?? new ApiError(NO_ANSWER)
+    else await sleep(1000 * repeats)
+    onProgress?.(received / size)
+  }
+  return id
+}

@@ -1,0 +1,114 @@
+import { safeFileName } from "./file-name.ts"
+import type { LinkPreview, MediaKind, MessagePayload, StoryReplyRef } from "./message.ts"
+
+// What other people sealed is read here, field by field: one of a wrong type would bring down every screen that draws it.
+
+type Fields = Record<string, unknown>
+
+const record = (value: unknown): Fields | null =>
+  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Fields) : null
+const text = (value: unknown): string =>
+  typeof value === "string" ? value : typeof value === "number" ? String(value) : ""
+const number = (value: unknown): number | undefined => {
+  const found = typeof value === "string" && value !== "" ? Number(value) : value
+  return typeof found === "number" && Number.isFinite(found) ? found : undefined
+}
+const id = (value: unknown): number | string | undefined => number(value) ?? (text(value) || undefined)
+
+/** Any other address would make each reader call a host of the sender's choice. */
+export const dataImage = (value: unknown): string | undefined =>
+  typeof value === "string" && /^data:image\/(jpeg|png|webp|gif);base64,[A-Za-z0-9+/=]+$/.test(value)
+    ? value
+    : undefined
+
+const serverPath = (value: unknown): string | null => (/^\/(?![/\\])/.test(text(value)) ? text(value) : null)
+
+function readPreview(value: unknown): LinkPreview | undefined {
+  const card = record(value)
+  if (!card) return undefined
+  const { url, site, title, description, image } = card
+  return {
+    url: text(url),
+    site: text(site),
+    title: text(title),
+    description: text(description),
+    image: dataImage(image),
+  }
+}
+
+function readStory(value: unknown): StoryReplyRef | undefined {
+  const story = record(value)
+  return story
+    ? { kind: text(story.kind), text: text(story.text) || undefined, reaction: text(story.reaction) || undefined }
+    : undefined
+}
+
+const MEDIA: readonly string[] = ["image", "video", "voice", "file"] satisfies MediaKind[]
+export const isMediaKind = (kind: unknown): kind is MediaKind => MEDIA.includes(kind as string)
+
+export function readPayload(value: unknown): MessagePayload {
+  const from = record(value)
+  if (!from) return { t: "error", text: "Не удалось расшифровать сообщение" }
+  const { t } = from
+  if (isMediaKind(t)) {
+    return {
+      t,
+      name: safeFileName(text(from.name)),
+      mime: text(from.mime),
+      size: number(from.size),
+      w: number(from.w),
+      h: number(from.h),
+      duration_ms: number(from.duration_ms),
+      thumb: dataImage(from.thumb),
+      text: text(from.text),
+      ...(from.once === true && { once: true }),
+      ...(from.round === true && { round: true }),
+      ...(Array.isArray(from.wave) && { wave: from.wave.map((bar) => number(bar) ?? 0) }),
+    }
+  }
+  switch (t) {
+    case "text":
+      return { t, text: text(from.text), preview: readPreview(from.preview), story: readStory(from.story) }
+    case "location":
+    case "live":
+      return {
+        t,
+        lat: number(from.lat),
+        lon: number(from.lon),
+        acc: number(from.acc),
+        title: text(from.title) || undefined,
+      }
+    case "contact":
+      return {
+        t,
+        user_id: number(from.user_id),
+        name: text(from.name),
+        username: text(from.username) || null,
+        avatar: serverPath(from.avatar),
+        phone: text(from.phone) || undefined,
+      }
+    case "poll":
+      return { t, q: text(from.q), options: Array.isArray(from.options) ? from.options.map(text) : [] }
+    case "vlm":
+      return {
+        t,
+        amount: number(from.amount) ?? 0,
+        asset: text(from.asset),
+        note: text(from.note),
+        tx_id: id(from.tx_id),
+      }
+    case "giveaway":
+      return {
+        t,
+        id: number(from.id) ?? 0,
+        total: number(from.total) ?? 0,
+        count: number(from.count) ?? 0,
+        mode: text(from.mode),
+        note: text(from.note),
+      }
+    case "error":
+      return { t, text: text(from.text) }
+    default:
+      return { t: "other", text: text(from.text) }
+  }
+}

@@ -1,0 +1,35 @@
+import type { ChatKey } from "./chat-keys.ts"
+import { runSealer, type SealerAnswer, type SealerJob } from "./file-sealer.worker.ts"
+
+/** Bytes that the page seals itself: it takes less time than a frame. */
+const SMALL = 1_048_576
+
+async function run(job: SealerJob, signal?: AbortSignal): Promise<Blob> {
+  if (job.file.size <= SMALL) return runSealer(job)
+  signal?.throwIfAborted()
+  const worker = new Worker(new URL("./file-sealer.worker.ts", import.meta.url), { type: "module" })
+  let abort = () => {}
+  try {
+    return await new Promise<Blob>((resolve, reject) => {
+      abort = () => reject(signal?.reason)
+      signal?.addEventListener("abort", abort)
+      worker.onmessage = ({ data }: MessageEvent<SealerAnswer>) =>
+        "file" in data ? resolve(data.file) : reject(new Error(data.error))
+      // The script can't be had: slow is better than not at all.
+      worker.onerror = () => runSealer(job).then(resolve, reject)
+      worker.postMessage(job)
+    })
+  } finally {
+    signal?.removeEventListener("abort", abort)
+    // It holds the file twice.
+    worker.terminate()
+  }
+}
+
+/** Seals a file of any size without holding up the page. */
+export const sealFile = (key: Uint8Array, file: Blob, signal?: AbortSignal): Promise<Blob> =>
+  run({ keys: [new Uint8Array(key)], file }, signal)
+
+/** Opens it with whichever key of the chat fits. */
+export const openFile = (key: ChatKey, file: Blob, mime: string, signal?: AbortSignal): Promise<Blob> =>
+  run({ keys: key.ring, file, openAs: mime }, signal)
