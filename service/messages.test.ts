@@ -1,5 +1,6 @@
 import type { ChatCreatedReply } from "@contract/chat.ts"
 import type { Message, PollState } from "@contract/message.ts"
+import type { BotsFoundReply } from "@contract/user.ts"
 import { afterAll, beforeEach, expect, test } from "vitest"
 import { openTestApp, type Person, seal } from "./test-app.ts"
 
@@ -191,10 +192,10 @@ test("slow mode holds plain members back, but not the photos of one album", asyn
 })
 
 test("a bot answers, in plain text", async () => {
-  const bot = service.app.accounts.byUsername("vellomirk_exchange")!
-  const opened = await anna.call<ChatCreatedReply>("POST", "/api/chats/direct", { user_id: bot.id })
+  const { bots } = await anna.call<BotsFoundReply>("GET", "/api/bots/find?q=%40vellomirk_ex")
+  const opened = await anna.call<ChatCreatedReply>("POST", "/api/chats/direct", { user_id: bots[0]?.user_id })
   expect(opened.chat).toMatchObject({ type: "bot", key: null })
   await anna.say(opened.chat, { type: "text", content: "меню" })
   await expect.poll(() => anna.history(opened.chat)).toHaveLength(3)
-  expect((await anna.history(opened.chat)).at(-1)).toMatchObject({ type: "text", sender_id: bot.id })
+  expect((await anna.history(opened.chat)).at(-1)).toMatchObject({ type: "text", sender_id: bots[0]?.user_id })
 })

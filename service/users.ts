@@ -1,4 +1,4 @@
-import type { ResolvedUserReply, SearchReply, UserReply, UsersReply } from "../contract/user.ts"
+import type { BotsFoundReply, ResolvedUserReply, SearchReply, UserReply, UsersReply } from "../contract/user.ts"
 import type { UserRecord } from "./accounts.ts"
 import { blockedBy } from "./blocks.ts"
 import { chatStore } from "./chat-store.ts"
@@ -43,6 +43,13 @@ export function users(app: Service) {
     const records = (bots: boolean) =>
       found.filter((person) => Boolean(person.is_bot) === bots).map((person) => personFor(app, user.id, person))
     return { users: records(false), bots: records(true), chats: [] }
+  })
+
+  http.get("/api/bots/find", ({ user, query }): BotsFoundReply => {
+    const bots = search(user, query.q).filter((person) => person.is_bot)
+    return {
+      bots: bots.map(({ id, username, display_name, about }) => ({ user_id: id, username, name: display_name, about })),
+    }
   })
 
   http.get("/api/users/resolve", ({ user, query }): ResolvedUserReply => {
