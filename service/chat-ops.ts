@@ -66,7 +66,8 @@ export function announceChat(app: Service, chat: ChatRecord) {
 export function keepOwn(app: Service, member: MemberRecord, sessionId?: string): { chat: Chat } {
   chatStore(app).members.put(member)
   const chat = chatFor(app, member)
-  app.sockets.sendTo(member.user_id, "chat:updated", () => chat, { exceptSession: sessionId })
+  // A late read mark must not bring a deleted chat back into the list.
+  if (!member.hidden) app.sockets.sendTo(member.user_id, "chat:updated", () => chat, { exceptSession: sessionId })
   return { chat }
 }
 

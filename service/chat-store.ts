@@ -5,7 +5,7 @@ import type { State } from "./state.ts"
 export interface HistoryPage {
   limit: number
   before?: number
-  /** Only messages with a file. */
+  /** Only messages that came with a file. */
   files?: boolean
 }
 
@@ -14,6 +14,9 @@ export interface UnreadCount {
   /** How many of them call the reader by name. */
   mentions: number
 }
+
+/** Also when the server has let go of the bytes: the readers' devices hold them. */
+export const hadFile = (message: MessageRecord) => Boolean(message.file || message.meta.purged)
 
 const NONE: UnreadCount = { unread: 0, mentions: 0 }
 const NEVER = "9999"
@@ -89,7 +92,7 @@ function openChatStore(state: State) {
     while (page.length < limit && --position >= 0) {
       const message = line[position]!
       if (message.id <= viewer.cleared_to) break
-      if (files && !message.file) continue
+      if (files && !hadFile(message)) continue
       if (sees(viewer, message)) page.push(message)
     }
     return page.reverse()

@@ -4,7 +4,7 @@ import type { User } from "../contract/user.ts"
 import { isBlocked } from "./blocks.ts"
 import type { MemberRecord, MessageRecord } from "./chat-records.ts"
 import { ADMIN_RIGHTS, hasRight, isAdmin } from "./chat-rights.ts"
-import { chatStore } from "./chat-store.ts"
+import { chatStore, hadFile } from "./chat-store.ts"
 import { fileUrl } from "./files.ts"
 import { personFor } from "./people.ts"
 import type { Service } from "./service.ts"
@@ -63,7 +63,7 @@ function quoteFor(app: Service, viewer: MemberRecord, id: number): QuotedMessage
     type: quoted.type,
     content: quoted.content,
     meta: quoted.meta,
-    has_file: Boolean(quoted.file),
+    has_file: hadFile(quoted),
   }
 }
 

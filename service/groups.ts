@@ -57,6 +57,9 @@ export function groups(app: Service) {
     const known = keys.filter((key) => key.key_version <= chat.key_version && userIds.includes(key.user_id))
     const current = known.filter((key) => key.key_version === chat.key_version)
     if (!keysForExactly(current, userIds)) throw new Failure(409, "Ключ группы сменился — повторите", "KEY_CHANGED")
+    if (userIds.some((id) => !app.accounts.users.get(id)?.identity_pub)) {
+      throw badInput("У пользователя нет ключа шифрования")
+    }
     keepKeys(app, chat, from, known)
     for (const userId of userIds) addMember(app, chat, userId)
     chat.requests = chat.requests?.filter((request) => !userIds.includes(request.user_id))

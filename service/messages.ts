@@ -89,9 +89,10 @@ function checkRights(app: Service, { store, chat, me }: Entry, hasFile: boolean,
   if (!may(chat, me, "send")) throw forbidden("Писать в этой группе могут только администраторы")
   if (hasFile && !may(chat, me, "media")) throw forbidden("Отправлять файлы в этой группе могут только администраторы")
   if (chat.type === "direct" && !chat.saved) {
-    const peer = store.membersOf(chat.id).find((member) => member !== me)
-    if (peer && isBlocked(app, me.user_id, peer.user_id)) throw forbidden("Вы заблокировали этого пользователя")
-    if (peer && isBlocked(app, peer.user_id, me.user_id)) throw forbidden("Пользователь ограничил переписку с вами")
+    const peerId = store.membersOf(chat.id).find((member) => member !== me)!.user_id
+    if (!app.accounts.users.get(peerId)) throw new Failure(410, "Собеседник удалил свой аккаунт")
+    if (isBlocked(app, me.user_id, peerId)) throw forbidden("Вы заблокировали этого пользователя")
+    if (isBlocked(app, peerId, me.user_id)) throw forbidden("Пользователь ограничил переписку с вами")
   }
   if (chat.type !== "group" || !chat.slow_sec || isAdmin(me)) return
   const own = store.lineOf(chat.id).findLast((message) => message.sender_id === me.user_id && message.type !== "system")
@@ -110,7 +111,7 @@ function readMeta(entry: Entry, fields: Fields, clientId: string | undefined, no
   const meta: MessageMeta = {}
   if (clientId) meta.client_id = clientId
   const album = fields.text("album")
-  if (album) Object.assign(meta, { album, album_i: fields.number("album_i") ?? 0 })
+  if (album) Object.assign(meta, { album, album_i: fields.number("album_i") || 0 })
   const once = fields.text("once")
   if ((once === "image" || once === "video") && !album && !isPlain(chat)) meta.once = once
   if (fields.flag("ephemeral") && !chat.saved && !meta.once && !isPlain(chat)) meta.ephemeral = true
@@ -155,7 +156,7 @@ export function messages(app: Service) {
     if (poll?.options) meta.poll = { options: poll.options }
     const replyTo = store.message(fields.number("reply_to_id") ?? 0)
 
-    const draft: Draft = { ...content, meta, poll: poll?.record, topic_id: fields.number("topic_id") }
+    const draft: Draft = { ...content, meta, poll: poll?.record, topic_id: fields.number("topic_id") || undefined }
     if (replyTo?.chat_id === chat.id && store.sees(me, replyTo)) draft.reply_to_id = replyTo.id
     const file = upload?.take() ?? (bytes && keepFile(state, bytes))
     if (file) {
@@ -213,7 +214,7 @@ export function messages(app: Service) {
     message.edited_at = clock.stamp()
     store.saveMessage(message)
     announce(app, chat, "message:edited", (viewer) => messageFor(app, viewer, message))
-    if (store.lineOf(chat.id).at(-1) === message || chat.pinned.includes(message.id)) announceChat(app, chat)
+    announceChat(app, chat)
     return { message: messageFor(app, me, message) }
   })
 

@@ -1,4 +1,5 @@
 import { announce, openMessage, releaseFile } from "./chat-ops.ts"
+import type { MessageRecord } from "./chat-records.ts"
 import { chatStore } from "./chat-store.ts"
 import { badInput, Failure } from "./failure.ts"
 import { fileResponse } from "./files.ts"
@@ -18,6 +19,11 @@ export function once(app: Service) {
     handed.delete(key)
     const message = view && store.message(view.messageId)
     if (message) releaseFile(app, message, view.userId)
+  }
+
+  // Views that were open when the service ended.
+  for (const message of state.table<MessageRecord>("messages").values()) {
+    if (message.meta.once && message.once_opened) releaseFile(app, message, ...message.once_opened)
   }
 
   const openOnce = (userId: number, messageId: unknown) => {
