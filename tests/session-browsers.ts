@@ -1,7 +1,7 @@
 import { createServer as createHttpServer } from "node:http"
 import { type AddressInfo, connect, createServer, type Server, type Socket } from "node:net"
 import { fileURLToPath } from "node:url"
-import { chromium, type Page } from "playwright"
+import { type BrowserContext, chromium, type Page } from "playwright"
 import { build, type Rolldown } from "vite"
 import { findChromium } from "../scripts/chromium.mjs"
 
@@ -62,8 +62,8 @@ export async function openMirror(servicePort: number): Promise<Mirror> {
   }
 }
 
-/** Browsers that hold a signed-in session without any screen, each with a storage of its own. */
-export async function openBrowsers(mirrors: string[]) {
+/** Browsers that hold a signed-in session without any screen, each with a storage of its own. `page`: the script in tests/. */
+export async function openBrowsers(mirrors: string[], page = "session-page.ts") {
   process.env.VITE_API_BASES = mirrors.join(",")
   const { output } = (await build({
     root: ROOT,
@@ -74,24 +74,31 @@ export async function openBrowsers(mirrors: string[]) {
       write: false,
       minify: false,
       target: "es2022",
-      rolldownOptions: { input: `${ROOT}tests/session-page.ts`, output: { codeSplitting: false } },
+      rolldownOptions: { input: `${ROOT}tests/${page}`, output: { codeSplitting: false } },
     },
   })) as Rolldown.RolldownOutput
   // A page that a test only makes up is not let near the addresses of this machine.
   const site = createHttpServer(({ url }, answer) => {
-    const script = url === "/session.js"
+    const script = output.find(({ fileName }) => url === `/${fileName}`)
     answer.setHeader("Content-Type", script ? "text/javascript" : "text/html")
-    answer.end(script ? output[0].code : '<!doctype html><script type="module" src="/session.js"></script>')
+    if (!script) answer.end(`<!doctype html><script type="module" src="/${output[0].fileName}"></script>`)
+    else answer.end(script.type === "chunk" ? script.code : script.source)
   })
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve))
-  const browser = await chromium.launch({ executablePath: findChromium() })
+  const options = { executablePath: findChromium() }
+  const browser = await chromium.launch(options)
+  const openTab = async (context: BrowserContext): Promise<Page> => {
+    const page = await context.newPage()
+    await page.goto(`http://localhost:${(site.address() as AddressInfo).port}`)
+    return page
+  }
 
   return {
-    async newPage(): Promise<Page> {
-      const page = await (await browser.newContext()).newPage()
-      await page.goto(`http://localhost:${(site.address() as AddressInfo).port}`)
-      return page
-    },
+    newPage: async () => openTab(await browser.newContext()),
+    /** Another tab beside this page. */
+    openTab: (page: Page) => openTab(page.context()),
+    /** A browser that keeps its storage in the folder: it can be closed and started again. */
+    startBrowser: async (folder: string) => openTab(await chromium.launchPersistentContext(folder, options)),
     async close() {
       await browser.close()
       site.close()

@@ -48,6 +48,13 @@ interface Upload {
 
 const newClientId = () => Math.random().toString(36).slice(2) + Date.now().toString(36)
 
+let lastMoment = 0
+/** Never the same twice: the outbox sends in this order. */
+function nextMoment(): number {
+  lastMoment = Math.max(Date.now(), lastMoment + 1)
+  return lastMoment
+}
+
 /** In a form every value is a text; empty ones are left out. */
 export function formFields(fields: Record<string, unknown>): Record<string, string> {
   const texts: Record<string, string> = {}
@@ -228,7 +235,7 @@ export function createSending(chat: OpenChat, keys: ChatKeyHolder, progress: Upl
   ): Promise<ChatMessage> => {
     if (!chat.isSealed) throw new ApiError("Ключ чата недоступен", { status: 409 })
     const clientId = newClientId()
-    const at = Date.now()
+    const at = nextMoment()
     letters.set(clientId, { ...letter, at, fields: { ...letter.fields, topic_id: topic ?? undefined } })
     const copy = localCopy(clientId, at, { payload: letter.payload, topic_id: topic, ...more })
     chat.change((list) => [...list, copy])

@@ -1,0 +1,252 @@
+import { mkdtempSync, rmSync } from "node:fs"
+import { createServer } from "node:net"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import type { Page } from "playwright"
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { type RunningService, startService } from "../../../../service/start.ts"
+import { type Mirror, openBrowsers, openMirror } from "../../../../tests/session-browsers.ts"
+
+const folder = mkdtempSync(join(tmpdir(), "vm-conversation-"))
+let port = 0
+let service: RunningService
+let mirrors: Mirror[]
+let browsers: Awaited<ReturnType<typeof openBrowsers>>
+
+const startAgain = async () => {
+  service = await startService({ ports: [port], dataDir: join(folder, "service"), test: true, maxFileMb: 200 })
+}
+const tell = (route: string, body: object) =>
+  fetch(`http://localhost:${port}/test/${route}`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify(body),
+  })
+
+beforeAll(async () => {
+  port = await new Promise<number>((resolve) => {
+    const probe = createServer().listen(0, "127.0.0.1", () => {
+      const { port: free } = probe.address() as { port: number }
+      probe.close(() => resolve(free))
+    })
+  })
+  await startAgain()
+  mirrors = [await openMirror(port)]
+  browsers = await openBrowsers(
+    mirrors.map(({ origin }) => origin),
+    "conversation-page.ts",
+  )
+}, 60_000)
+
+afterAll(async () => {
+  await browsers?.close()
+  await Promise.all(mirrors?.map((mirror) => mirror.down()) ?? [])
+  await service?.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const pages: Page[] = []
+afterEach(async () => {
+  for (const page of pages.splice(0)) await page.context().close()
+})
+
+const connected = (page: Page) => page.waitForFunction(() => window.vm?.app().ready && window.vm.app().connected)
+
+async function person(name: string, opened?: Promise<Page>) {
+  const page = await (opened ?? browsers.newPage())
+  pages.push(page)
+  page.on("pageerror", (error) => console.error(name, error))
+  const user = await page.evaluate((name) => window.vm.signUp(name), name)
+  await page.reload()
+  await connected(page)
+  return { page, user }
+}
+
+const openChat = async (page: Page, chatId: number) => {
+  await page.waitForFunction((id) => window.vm.chat(id), chatId)
+  await page.evaluate((id) => window.talk.openChat(id), chatId)
+  await page.waitForFunction(() => !window.talk.chat.getState().loading)
+}
+
+/** Two people who both look at their chat. */
+async function pair() {
+  const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
+  const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
+  await openChat(anna.page, chatId)
+  await say(anna.page, "начали")
+  await openChat(boris.page, chatId)
+  return { anna: anna.page, boris: boris.page, chatId }
+}
+
+const say = (page: Page, ...texts: string[]) =>
+  page.evaluate((texts) => Promise.allSettled(texts.map((text) => window.talk.chat.sendText(text))), texts)
+const lines = (page: Page) => page.evaluate(() => window.talk.lines())
+const shows = (page: Page, expected: string[], timeout = 15_000) =>
+  expect.poll(() => lines(page), { timeout }).toEqual(expected)
+/** Both hold the same messages, in the same order. */
+const agree = async (a: Page, b: Page) =>
+  expect(await a.evaluate(() => window.talk.ids())).toEqual(await b.evaluate(() => window.talk.ids()))
+
+test("words arrive once and in order, whether the echo or the answer is faster", async () => {
+  const { anna, boris } = await pair()
+  await anna.route("**/messages", async (route) => {
+    const answer = await route.fetch()
+    await new Promise((done) => setTimeout(done, 300))
+    await route.fulfill({ response: answer })
+  })
+  await say(anna, "раз", "два", "три")
+  await shows(boris, ["начали", "раз", "два", "три"])
+  await shows(anna, ["начали", "раз", "два", "три"])
+  await anna.unroute("**/messages")
+
+  mirrors[0]!.freeze()
+  await say(anna, "четыре")
+  expect(await lines(anna)).toEqual(["начали", "раз", "два", "три", "четыре"])
+  await tell("drop-sockets", {})
+  await mirrors[0]!.down()
+  await mirrors[0]!.up()
+  await shows(boris, ["начали", "раз", "два", "три", "четыре"])
+  await agree(anna, boris)
+}, 60_000)
+
+test("the service dies in the middle of a send: nothing is lost and nothing comes twice", async () => {
+  const { anna, boris } = await pair()
+  const words = Array.from({ length: 12 }, (_, i) => `слово ${i + 1}`)
+  await anna.evaluate((words) => {
+    for (const word of words) window.talk.chat.sendText(word).catch(() => {})
+  }, words)
+  await boris.waitForFunction(() => window.talk.lines().length > 4)
+  await service.close()
+  await anna.waitForFunction(() => window.talk.lines().some((line) => line.endsWith("!")))
+  expect(await anna.evaluate(() => window.talk.chat.getState().messages.find(({ failed }) => failed)?.netFail)).toBe(
+    true,
+  )
+  await startAgain()
+  await shows(anna, ["начали", ...words], 40_000)
+  await shows(boris, ["начали", ...words])
+  await agree(anna, boris)
+}, 90_000)
+
+test("a lost answer is no failure once the message is seen to be there", async () => {
+  const { anna, boris } = await pair()
+  await anna.route("**/messages", async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  const [outcome] = await say(anna, "дошло?")
+  expect(outcome?.status).toBe("fulfilled")
+  await shows(anna, ["начали", "дошло?"])
+  await shows(boris, ["начали", "дошло?"])
+
+  // Without a socket nobody sees it: the outbox sends it once more, and the server answers the stored one.
+  await anna.evaluate(() => window.vm.store.stop())
+  await say(anna, "а это?")
+  expect(await lines(anna)).toEqual(["начали", "дошло?", "а это?!"])
+  await anna.unroute("**/messages")
+  await anna.evaluate(() => window.vm.store.start())
+  await shows(anna, ["начали", "дошло?", "а это?"])
+  await shows(boris, ["начали", "дошло?", "а это?"])
+  await agree(anna, boris)
+}, 60_000)
+
+test("two tabs that send what waits at the same moment send it once, oldest first", async () => {
+  const { anna, boris, chatId } = await pair()
+  await mirrors[0]!.down()
+  await say(anna, "один", "два", "три")
+  const posts: string[] = []
+  const other = await browsers.openTab(anna)
+  for (const page of [anna, other]) {
+    page.on("request", (request) => {
+      if (request.method() === "POST" && request.url().endsWith("/messages")) posts.push(request.url())
+    })
+  }
+  await mirrors[0]!.up()
+  await other.reload()
+  await connected(other)
+  await openChat(other, chatId)
+  const flush = (page: Page) => page.evaluate(() => window.talk.flushOutbox({ onSent() {}, onRefused() {} }))
+  await Promise.all([flush(anna), flush(other)])
+  for (const page of [boris, anna, other]) await shows(page, ["начали", "один", "два", "три"])
+  expect(posts).toHaveLength(3)
+  await agree(other, boris)
+}, 60_000)
+
+test("two hundred messages that come while the history loads are all there, in order", async () => {
+  const { anna, boris, chatId } = await pair()
+  let answerNow = () => {}
+  const held = new Promise<void>((resolve) => {
+    answerNow = resolve
+  })
+  await boris.route("**/messages?limit=60", async (route) => {
+    const answer = await route.fetch()
+    await held
+    await route.fulfill({ response: answer })
+  })
+  const opening = openChat(boris, chatId)
+  const words = Array.from({ length: 200 }, (_, i) => `${i + 1}`)
+  await say(anna, ...words)
+  await boris.waitForFunction(() => window.vm.heard.length >= 200)
+  answerNow()
+  await opening
+  await shows(boris, ["начали", ...words])
+  await agree(anna, boris)
+
+  // After an absence that was longer than a page, what is missing can still be loaded.
+  await boris.unroute("**/messages?limit=60")
+  await boris.evaluate(() => window.vm.store.stop())
+  const more = Array.from({ length: 70 }, (_, i) => `потом ${i + 1}`)
+  await say(anna, ...more)
+  await boris.evaluate(() => window.vm.store.start())
+  await shows(boris, more.slice(10))
+  while (await boris.evaluate(() => window.talk.chat.getState().hasMore)) {
+    await boris.evaluate(() => window.talk.chat.loadMore())
+  }
+  expect(await lines(boris)).toEqual(["начали", ...words, ...more])
+}, 90_000)
+
+test("a large file goes on after a restart of the browser, and sealing it never holds up the page", async () => {
+  const profile = join(folder, "profile")
+  const [anna, boris] = await Promise.all([person("Анна", browsers.startBrowser(profile)), person("Борис")])
+  const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
+  await openChat(anna.page, chatId)
+  const longest = await anna.page.evaluate(async () => {
+    let longest = 0
+    let last = performance.now()
+    const timer = setInterval(() => {
+      longest = Math.max(longest, performance.now() - last)
+      last = performance.now()
+    }, 5)
+    window.talk.chat.sendFile(window.talk.makeFile("архив.zip", 100)).catch(() => {})
+    await new Promise<void>((resolve) => {
+      const off = window.talk.chat.subscribe(({ progress }) => {
+        if ((progress ?? 0) < 0.7) return
+        off()
+        resolve()
+      })
+    })
+    clearInterval(timer)
+    return longest
+  })
+  expect(longest).toBeLessThan(200)
+  await anna.page.context().close()
+
+  const slices: string[] = []
+  const again = await browsers.startBrowser(profile)
+  pages.push(again)
+  again.on("request", (request) => {
+    if (request.method() === "PUT") slices.push(request.url())
+  })
+  await connected(again)
+  await openChat(again, chatId)
+  expect(await lines(again)).toEqual(["📎 архив.zip…"])
+  await shows(again, ["📎 архив.zip"], 60_000)
+  expect(slices.length).toBeLessThan(60)
+  await openChat(boris.page, chatId)
+  expect(await lines(boris.page)).toEqual(["📎 архив.zip"])
+  await agree(again, boris.page)
+  const size = await boris.page.evaluate(async () => {
+    const { messages, chatKey } = window.talk.chat.getState()
+    return (await window.talk.download(messages[0]!, chatKey)).size
+  })
+  expect(size).toBe(100 * 1_048_576)
+}, 180_000)
