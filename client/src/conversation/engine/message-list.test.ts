@@ -1,0 +1,64 @@
+import type { Message } from "@contract/message.ts"
+import { expect, test } from "vitest"
+import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
+import { addMessage, mapRows, mergeHistory } from "./message-list.ts"
+
+const row = (id: number, more: Partial<Message> = {}): Message => ({
+  id,
+  chat_id: 1,
+  sender_id: 2,
+  sender: { id: 2, username: "anna", display_name: "Анна" },
+  type: "text",
+  content: `№ ${id}`,
+  meta: {},
+  created_at: "2024-05-01 10:00:00",
+  reads: [],
+  reactions: [],
+  ...more,
+})
+const server = (...ids: number[]) =>
+  mapRows(
+    ids.map((id) => row(id)),
+    [],
+    null,
+  )
+const local = (client_id: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  ...server(0)[0]!,
+  id: `tmp-${client_id}`,
+  client_id,
+  pending: true,
+  ...more,
+})
+const ids = (list: ChatMessage[]) => list.map(({ id }) => id)
+
+test("an accepted message takes the place of its id, with the file that this device holds", () => {
+  const localBlob = new Blob(["фото"])
+  const list = [...server(1, 5), local("a", { localBlob }), local("b")]
+  const accepted = server(3).map((message) => ({ ...message, meta: { client_id: "a" } }))[0]!
+  const next = addMessage(list, accepted)
+  expect(ids(next)).toEqual([1, 3, 5, "tmp-b"])
+  expect(next[1]).toMatchObject({ client_id: "a", localBlob })
+  expect(addMessage(next, accepted)).toBe(next)
+  // Somebody else's message with the same send id is not the copy's.
+  expect(ids(addMessage(list, { ...accepted, sender_id: 9 }))).toEqual([1, 3, 5, "tmp-a", "tmp-b"])
+})
+
+test("a page joins what is loaded; what is on its way stays", () => {
+  const loaded = [...server(1, 2, 3), local("a", { localBlob: new Blob() }), local("b", { failed: "Нет связи" })]
+  const page = mapRows([row(3), row(4, { meta: { client_id: "a" } })], loaded, null)
+  expect(page[1]).toHaveProperty("localBlob")
+  expect(ids(mergeHistory(loaded, page, { complete: false, gap: false }))).toEqual([1, 2, 3, 4, "tmp-b"])
+  expect(ids(mergeHistory(loaded, page, { complete: false, gap: true }))).toEqual([3, 4, "tmp-b"])
+  expect(ids(mergeHistory(loaded, [], { complete: true, gap: false }))).toEqual(["tmp-a", "tmp-b"])
+})
+
+test("what didn't change stays the same object, so that no row is drawn again", () => {
+  const loaded = server(1, 2, 3)
+  const sender = { ...row(1).sender, online: true, last_seen_at: "2024-05-01 11:00:00" }
+  const again = [row(1, { sender }), row(2), row(3, { reactions: [{ emoji: "👍", count: 1, me: false }] })]
+  const next: ServerChatMessage[] = mapRows(again, loaded, null)
+  expect(next[0]).toBe(loaded[0])
+  expect(next[1]).toBe(loaded[1])
+  expect(next[2]).not.toBe(loaded[2])
+  expect(mergeHistory(loaded, loaded, { complete: true, gap: false })).toBe(loaded)
+})

@@ -1,0 +1,126 @@
+import type { Message } from "@contract/message.ts"
+import { expect, test } from "vitest"
+import { encryptPayload, toChatKey } from "@/core/chat-keys.ts"
+import { newKey } from "@/core/crypto.ts"
+import { mapMessage } from "./decode.ts"
+import { previewText } from "./preview-text.ts"
+
+const old = newKey()
+const current = newKey()
+const key = toChatKey(
+  new Map([
+    [1, old],
+    [2, current],
+  ]),
+)
+
+const row = (more: Partial<Message>): Message => ({
+  id: 1,
+  chat_id: 1,
+  sender_id: 2,
+  sender: { id: 2, username: "anna", display_name: "Анна" },
+  type: "text",
+  content: "",
+  meta: {},
+  created_at: "2024-05-01 10:00:00",
+  reads: [],
+  reactions: [],
+  ...more,
+})
+const sealed = (payload: unknown, more: Partial<Message> = {}) =>
+  mapMessage(row({ type: "e2e", content: encryptPayload(current, payload), ...more }), key)
+const preview = (message: Partial<Message>) => previewText(mapMessage(row(message), key))
+
+test("sealed messages open with whichever key fits, and say so when none does", () => {
+  const content = encryptPayload(old, { t: "text", text: "старое" })
+  expect(mapMessage(row({ type: "e2e", content }), key).payload).toMatchObject({ t: "text", text: "старое" })
+  expect(mapMessage(row({ type: "e2e", content }), null).payload).toEqual({ t: "error", text: "Нет ключа чата" })
+  const foreign = encryptPayload(newKey(), { t: "text", text: "чужое" })
+  expect(mapMessage(row({ type: "e2e", content: foreign }), key).payload).toEqual({
+    t: "error",
+    text: "Не удалось расшифровать сообщение",
+  })
+})
+
+test("the first rule that fits decides what a plain message is", () => {
+  const gift = { from: null, to: row({}).sender, emoji: "🎁", title: "Шар" }
+  const escrow = { id: 1, status: "paid", amount: 5, title: "Ноутбук" }
+  const external = { url: "https://files.example/a/отчёт.pdf?token=1" }
+  const locked = { kind: "image", price: 5 }
+  const cases: [Partial<Message>, object][] = [
+    [
+      { type: "system", content: "вошла", meta: { gift, escrow } },
+      { t: "gift", gift },
+    ],
+    [
+      { type: "system", content: "сделка", meta: { escrow } },
+      { t: "escrow", escrow },
+    ],
+    [
+      { type: "system", content: "вошла" },
+      { t: "system", text: "вошла" },
+    ],
+    [
+      { locked, meta: { external } },
+      { t: "locked", locked },
+    ],
+    [
+      { content: "подпись", meta: { external } },
+      { t: "file", name: "отчёт.pdf", text: "подпись", url: external.url },
+    ],
+    [
+      { content: "Идём?", meta: { poll: { options: ["да", "нет"] } } },
+      { t: "poll", q: "Идём?", options: ["да", "нет"] },
+    ],
+    [
+      { content: "Идём?", meta: { poll: {} } },
+      { t: "text", text: "Идём?" },
+    ],
+  ]
+  for (const [message, payload] of cases) expect(mapMessage(row(message), key).payload).toMatchObject(payload)
+})
+
+test("what a stranger sealed can't break a screen, call a foreign host or leave its folder", () => {
+  const payload = {
+    t: "file",
+    name: "../..\\.\u202Egnp.exe",
+    mime: {},
+    size: "7",
+    thumb: "https://spy.example/1.png",
+    text: [],
+  }
+  expect(sealed(payload).payload).toMatchObject({ name: "gnp.exe", mime: "", size: 7, thumb: undefined, text: "" })
+  const thumb = "data:image/jpeg;base64,AAAA"
+  expect(sealed({ t: "image", thumb }).payload).toMatchObject({ thumb })
+  expect(sealed({ t: "contact", name: "Борис", avatar: "//spy.example/1.png" }).payload).toMatchObject({ avatar: null })
+  expect(sealed({ t: "poll", q: null, options: [{}, "да"] }).payload).toMatchObject({ q: "", options: ["", "да"] })
+  for (const value of [null, "текст", 5]) expect(sealed(value).payload.t).toBe("error")
+})
+
+test("a quote shows what is quoted", () => {
+  const quoted = { id: 7, sender_name: "Борис", type: "e2e" as const, meta: {}, has_file: true }
+  const reply = (payload: unknown) =>
+    mapMessage(row({ reply_to: { ...quoted, content: encryptPayload(current, payload) } }), key).replyTo
+  expect(reply({ t: "image", text: "**море**" })).toMatchObject({ id: 7, name: "Борис", preview: "📷 море" })
+  expect(reply({ t: "hologram" })).toMatchObject({ preview: "📎 Вложение" })
+})
+
+test("previews are one line without markup, and keep the secret of one view", () => {
+  const cases: [Partial<Message>, string][] = [
+    [{ content: " ::stk:u17 " }, "🦎 Стикер"],
+    [{ content: "<b>Привет</b>,<br>**мир** &amp; [сайт](https://a.example)\n`код`" }, "Привет, мир & сайт код"],
+    [{ content: "2 < 3, а 5 > 4; ** не жирный **" }, "2 < 3, а 5 > 4; ** не жирный **"],
+    [{ locked: { kind: "text", price: 3 } }, "🔒 Платный пост"],
+    [{ locked: { kind: "text" } }, "🔒 Пост для подписчиков"],
+  ]
+  for (const [message, text] of cases) expect(preview(message)).toBe(text)
+  expect(previewText(sealed({ t: "video", text: "тайна" }, { meta: { once: "video" } }))).toBe(
+    "🎬 Видео · один просмотр",
+  )
+  expect(previewText(sealed({ t: "image", text: "тайна", once: true }))).toBe("📷 Фото · один просмотр")
+  expect(previewText(sealed({ t: "vlm", amount: 12.5 }))).toBe("🪙 12.5 VLM")
+  const long = `${"**слово ".repeat(20_000)}`
+  const started = performance.now()
+  preview({ content: long })
+  expect(performance.now() - started).toBeLessThan(200)
+})
