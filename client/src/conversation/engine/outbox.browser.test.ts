@@ -1,0 +1,78 @@
+import { beforeEach, expect, test } from "vitest"
+import { ApiError } from "@/core/api.ts"
+import { wipeAccountData } from "@/core/key-store.ts"
+import { idb } from "@/core/local-db.ts"
+import { saveLockConfig } from "@/core/lock.ts"
+import { isOutboxRefusal, outboxForm } from "./outbox.ts"
+import {
+  type OutboxItem,
+  outboxChats,
+  outboxFile,
+  outboxItem,
+  outboxList,
+  outboxPatch,
+  outboxPut,
+  outboxRemove,
+} from "./outbox-store.ts"
+
+const text = (client_id: string, at = 1): OutboxItem => ({
+  client_id,
+  chat_id: 5,
+  sender_id: 1,
+  at,
+  kind: "json",
+  body: { content: client_id },
+})
+const photo = (client_id: string, at = 1): OutboxItem => ({
+  ...text(client_id, at),
+  kind: "form",
+  fields: { content: "x", topic_id: "" },
+  file: new Blob(["запечатано"]),
+})
+const onDisk = async () => (await idb.keys("kv")).map(String).filter((key) => key.startsWith("outbox:"))
+
+beforeEach(async () => {
+  await saveLockConfig({ noTrace: false })
+  await wipeAccountData()
+})
+
+test("what waits survives beside each other, and its file lies apart from the list", async () => {
+  await Promise.all([outboxPut(text("b", 2)), outboxPut(photo("a", 1)), outboxPut({ ...text("c"), chat_id: 7 })])
+  await outboxPatch({ chat_id: 5, client_id: "a" }, { upload_id: "u" })
+  expect((await outboxList(5)).map(({ client_id, upload_id }) => [client_id, upload_id])).toEqual([
+    ["a", "u"],
+    ["b", undefined],
+  ])
+  expect((await outboxChats()).sort()).toEqual([5, 7])
+  expect(await onDisk()).toEqual(["outbox:5", "outbox:7", "outbox:file:a"])
+  await outboxRemove({ chat_id: 5, client_id: "a" })
+  await outboxRemove({ chat_id: 5, client_id: "b" })
+  expect(await onDisk()).toEqual(["outbox:7"])
+})
+
+test("when no-trace mode is switched, unsent messages move with it", async () => {
+  await outboxPut(photo("a"))
+  await saveLockConfig({ noTrace: true })
+  await outboxPut(text("b", 2))
+  expect((await outboxList(5)).map(({ client_id }) => client_id)).toEqual(["a", "b"])
+  expect(await onDisk()).toEqual([])
+  const item = (await outboxItem(5, "a"))!
+  expect(await (await outboxFile(item))?.text()).toBe("запечатано")
+
+  await saveLockConfig({ noTrace: false })
+  expect(await outboxList(5)).toHaveLength(2)
+  expect(await onDisk()).toEqual(["outbox:5", "outbox:file:a"])
+  await saveLockConfig({ noTrace: true })
+  await outboxList(5)
+  await wipeAccountData()
+  expect(await outboxList(5)).toEqual([])
+})
+
+test("only the server's final word is a refusal", () => {
+  const refused = (status?: number, code?: string) => isOutboxRefusal(new ApiError("", { status, code }))
+  expect([refused(403), refused(404), refused(429, "SLOW_MODE")]).toEqual([true, true, true])
+  expect([refused(), refused(0, "OFFLINE"), refused(429), refused(503)]).toEqual([false, false, false, false])
+  const fields = (form: FormData) => [...form.keys()]
+  expect(fields(outboxForm(photo("a")))).toEqual(["content", "retry", "file"])
+  expect(fields(outboxForm(photo("a"), "u"))).toEqual(["content", "retry", "upload_id"])
+})
