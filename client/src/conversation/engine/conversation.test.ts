@@ -16,13 +16,6 @@ let browsers: Awaited<ReturnType<typeof openBrowsers>>
 const startAgain = async () => {
   service = await startService({ ports: [port], dataDir: join(folder, "service"), test: true, maxFileMb: 200 })
 }
-const tell = (route: string, body: object) =>
-  fetch(`http://localhost:${port}/test/${route}`, {
-    method: "POST",
-    headers: { "Content-Type": "application/json" },
-    body: JSON.stringify(body),
-  })
-
 beforeAll(async () => {
   port = await new Promise<number>((resolve) => {
     const probe = createServer().listen(0, "127.0.0.1", () => {
@@ -78,6 +71,25 @@ async function pair() {
   return { anna: anna.page, boris: boris.page, chatId }
 }
 
+/** Nobody reaches the service until the job is done. */
+async function offline(job: () => Promise<unknown>) {
+  await mirrors[0]!.down()
+  try {
+    await job()
+  } finally {
+    await mirrors[0]!.up()
+  }
+}
+/** The chat list and the history are kept a moment after they changed. */
+const restartOffline = (page: Page, chatId: number, look: () => Promise<unknown>) =>
+  page.waitForTimeout(1000).then(() =>
+    offline(async () => {
+      await page.reload()
+      await openChat(page, chatId)
+      await look()
+    }),
+  )
+
 const say = (page: Page, ...texts: string[]) =>
   page.evaluate((texts) => Promise.allSettled(texts.map((text) => window.talk.chat.sendText(text))), texts)
 const lines = (page: Page) => page.evaluate(() => window.talk.lines())
@@ -88,7 +100,7 @@ const agree = async (a: Page, b: Page) =>
   expect(await a.evaluate(() => window.talk.ids())).toEqual(await b.evaluate(() => window.talk.ids()))
 
 test("words arrive once and in order, whether the echo or the answer is faster", async () => {
-  const { anna, boris } = await pair()
+  const { anna, boris, chatId } = await pair()
   await anna.route("**/messages", async (route) => {
     const answer = await route.fetch()
     await new Promise((done) => setTimeout(done, 300))
@@ -99,13 +111,19 @@ test("words arrive once and in order, whether the echo or the answer is faster",
   await shows(anna, ["начали", "раз", "два", "три"])
   await anna.unroute("**/messages")
 
-  mirrors[0]!.freeze()
-  await say(anna, "четыре")
-  expect(await lines(anna)).toEqual(["начали", "раз", "два", "три", "четыре"])
-  await tell("drop-sockets", {})
-  await mirrors[0]!.down()
-  await mirrors[0]!.up()
-  await shows(boris, ["начали", "раз", "два", "три", "четыре"])
+  // The other way round: what the socket tells comes late.
+  await anna.routeWebSocket(/socket\.io/, (near) => {
+    const far = near.connectToServer()
+    far.onMessage((message) => void setTimeout(() => near.send(message), 300))
+  })
+  await anna.reload()
+  await connected(anna)
+  await openChat(anna, chatId)
+  const outcome = say(anna, "четыре", "пять")
+  await shows(boris, ["начали", "раз", "два", "три", "четыре", "пять"])
+  await outcome
+  expect(await lines(anna)).toEqual(["начали", "раз", "два", "три", "четыре", "пять"])
+  await anna.waitForTimeout(700)
   await agree(anna, boris)
 }, 60_000)
 
@@ -151,8 +169,7 @@ test("a lost answer is no failure once the message is seen to be there", async (
 
 test("two tabs that send what waits at the same moment send it once, oldest first", async () => {
   const { anna, boris, chatId } = await pair()
-  await mirrors[0]!.down()
-  await say(anna, "один", "два", "три")
+  await offline(() => say(anna, "один", "два", "три"))
   const posts: string[] = []
   const other = await browsers.openTab(anna)
   for (const page of [anna, other]) {
@@ -160,7 +177,6 @@ test("two tabs that send what waits at the same moment send it once, oldest firs
       if (request.method() === "POST" && request.url().endsWith("/messages")) posts.push(request.url())
     })
   }
-  await mirrors[0]!.up()
   await other.reload()
   await connected(other)
   await openChat(other, chatId)
@@ -210,13 +226,15 @@ test("a large file goes on after a restart of the browser, and sealing it never 
   const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
   await openChat(anna.page, chatId)
   const longest = await anna.page.evaluate(async () => {
+    const file = window.talk.makeFile("архив.zip", 100)
+    await new Promise((done) => setTimeout(done, 100))
     let longest = 0
     let last = performance.now()
     const timer = setInterval(() => {
       longest = Math.max(longest, performance.now() - last)
       last = performance.now()
     }, 5)
-    window.talk.chat.sendFile(window.talk.makeFile("архив.zip", 100)).catch(() => {})
+    window.talk.chat.sendFile(file).catch(() => {})
     await new Promise<void>((resolve) => {
       const off = window.talk.chat.subscribe(({ progress }) => {
         if ((progress ?? 0) < 0.7) return
@@ -227,7 +245,7 @@ test("a large file goes on after a restart of the browser, and sealing it never 
     clearInterval(timer)
     return longest
   })
-  expect(longest).toBeLessThan(200)
+  expect(longest).toBeLessThan(100)
   await anna.page.context().close()
 
   const slices: string[] = []
@@ -250,3 +268,113 @@ test("a large file goes on after a restart of the browser, and sealing it never 
   })
   expect(size).toBe(100 * 1_048_576)
 }, 180_000)
+
+test("without a network the kept history is shown, and what came since joins it", async () => {
+  const { anna, boris, chatId } = await pair()
+  await say(anna, ...Array.from({ length: 70 }, (_, i) => `${i + 1}`))
+  await shows(boris, ["начали", ...Array.from({ length: 70 }, (_, i) => `${i + 1}`)])
+  const state = () =>
+    boris.evaluate(() => {
+      const { messages, loadError, hasMore } = window.talk.chat.getState()
+      return { count: messages.length, loadError, hasMore }
+    })
+  await restartOffline(boris, chatId, async () =>
+    expect(await state()).toEqual({ count: 71, loadError: true, hasMore: true }),
+  )
+  await connected(anna)
+  await say(anna, "после")
+  await expect.poll(() => lines(boris).then((all) => all.at(-1)), { timeout: 20_000 }).toBe("после")
+  expect(await state()).toEqual({ count: 60, loadError: false, hasMore: true })
+}, 60_000)
+
+test("what is deleted or has expired is gone, also from this device", async () => {
+  const { anna, boris, chatId } = await pair()
+  await anna.evaluate(async () => {
+    const { chat } = window.talk
+    await chat.deleteMessage(chat.getState().messages[0]!.id as number)
+  })
+  await shows(boris, [])
+  await anna.evaluate((id) => window.vm.api(`/api/chats/${id}/ttl`, { method: "PATCH", body: { ttl: 86_400 } }), chatId)
+  await say(anna, "ненадолго")
+  await shows(boris, ["ненадолго"])
+  await boris.evaluate(() => {
+    const now = Date.now
+    Date.now = () => now() + 86_400_000 - 1500
+    // The timer was set for tomorrow: any change of the list sets it anew.
+    const { messages } = window.talk.chat.getState()
+    return window.talk.chat.react(messages[0]!, "👍")
+  })
+  await shows(boris, [], 5000)
+  await restartOffline(boris, chatId, async () => expect(await lines(boris)).toEqual([]))
+}, 60_000)
+
+test("reads, reactions, edits and a new key reach the other side", async () => {
+  const { anna, boris } = await pair()
+  await anna.evaluate(() => window.talk.chat.editMessage(window.talk.chat.getState().messages[0]!, "начнём"))
+  await shows(boris, ["начнём"])
+  await boris.evaluate(() => window.talk.chat.react(window.talk.chat.getState().messages[0]!, "👍"))
+  const first = (page: Page) =>
+    page.evaluate(() => {
+      const { reads, reactions } = window.talk.chat.getState().messages[0]!
+      return { reads: reads.length, reactions }
+    })
+  await expect.poll(() => first(anna)).toEqual({ reads: 1, reactions: [{ emoji: "👍", count: 1, me: false }] })
+  await boris.evaluate(() => window.talk.chat.react(window.talk.chat.getState().messages[0]!, "👍"))
+  await expect.poll(() => first(anna)).toEqual({ reads: 1, reactions: [] })
+
+  const [group, annaId, borisId] = await anna.evaluate(async () => {
+    const peer = window.vm.app().chats[0]!.peer!
+    return [(await window.vm.app().createGroup("Двое", [peer])).id, window.vm.app().user.id, peer.id] as const
+  })
+  await openChat(anna, group)
+  await openChat(boris, group)
+  await say(anna, "старый ключ")
+  await shows(boris, ["старый ключ"])
+  const third = await person("Вера")
+  await anna.evaluate(([id, user]) => window.vm.app().addMembers(window.vm.chat(id)!, [user]), [
+    group,
+    third.user,
+  ] as const)
+  await third.page.waitForFunction((id) => window.vm.chat(id), group)
+  await third.page.evaluate((id) => window.vm.app().leaveGroup(window.vm.chat(id)!), group)
+  await anna.waitForFunction((id) => (window.vm.chat(id)?.key?.key_version ?? 0) > 1, group)
+  await say(anna, "новый ключ")
+  await shows(boris, ["старый ключ", "новый ключ"])
+  expect(annaId).not.toBe(borisId)
+}, 60_000)
+
+test("a photo arrives with its picture; called off, a file leaves nothing behind", async () => {
+  const { anna, boris } = await pair()
+  await anna.evaluate(async () => {
+    const canvas = document.createElement("canvas")
+    canvas.width = canvas.height = 400
+    canvas.getContext("2d")!.fillRect(0, 0, 200, 400)
+    const blob = await new Promise<Blob>((resolve) => canvas.toBlob((made) => resolve(made!), "image/png"))
+    const photo = new File([blob], "море.png", { type: "image/png" })
+    await window.talk.chat.sendFile(photo, { caption: "море", ephemeral: true })
+    await window.talk.chat.sendFile(photo, { once: "image", album: "", caption: "тайна" })
+  })
+  await shows(boris, ["начали", "📷 море", "📷 Фото · один просмотр"])
+  const payloads = await boris.evaluate(() => window.talk.chat.getState().messages.map(({ payload }) => payload))
+  expect(payloads[1]).toMatchObject({ t: "image", w: 400, h: 400, thumb: expect.stringContaining("data:image/jpeg") })
+  expect(payloads[2]).toMatchObject({ once: true, thumb: undefined })
+
+  const outcome = await anna.evaluate(async () => {
+    const sending = window.talk.chat.sendFile(window.talk.makeFile("не то.zip", 30))
+    const failed = sending.then(
+      () => "",
+      (error) => error.code,
+    )
+    await new Promise<void>((resolve) => {
+      window.talk.chat.subscribe(({ progress }) => {
+        if ((progress ?? 0) > 0.35) resolve()
+      })
+    })
+    window.talk.chat.cancelUploads()
+    return failed
+  })
+  expect(outcome).toBe("CANCELLED")
+  await shows(anna, ["начали", "📷 море", "📷 Фото · один просмотр"])
+  await anna.evaluate(() => window.talk.flushOutbox({ onSent() {}, onRefused() {} }))
+  await agree(anna, boris)
+}, 60_000)
