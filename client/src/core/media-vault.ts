@@ -1,7 +1,8 @@
 import type { Message } from "@contract/message.ts"
 import { api } from "./api.ts"
-import { type ChatKey, decryptFile } from "./chat-keys.ts"
+import type { ChatKey } from "./chat-keys.ts"
 import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom } from "./crypto.ts"
+import { openFile } from "./file-sealer.ts"
 import { idb, type Store, transact } from "./local-db.ts"
 import { noTrace } from "./lock-config.ts"
 import { mediaUrl } from "./mirrors.ts"
@@ -265,7 +266,7 @@ async function load(message: MediaMessage, key: ChatKey | null, payload: MediaPa
   const url = mediaUrl(path)
   if (!url) throw new Error("Файл больше не хранится на сервере")
   if (!key) throw new Error("Ключ чата недоступен")
-  const file = new Blob([decryptFile(key, await download(url))], { type })
+  const file = await openFile(key, new Blob([await download(url)]), type)
   if (!loads.has(id)) return file
   const isStored = await storeMedia(id, file, type, chat)
   if (meta?.ephemeral && !noTrace()) {

@@ -1,7 +1,8 @@
 import type { Chat } from "@contract/chat.ts"
 import type { Message } from "@contract/message.ts"
-import { decryptFile, fetchChatKey } from "./chat-keys.ts"
+import { fetchChatKey } from "./chat-keys.ts"
 import { loadConversation, type QueuedMessage } from "./conversation-link.ts"
+import { openFile } from "./file-sealer.ts"
 import { storeMedia } from "./media-vault.ts"
 import { listen, raise } from "./window-events.ts"
 
@@ -15,8 +16,7 @@ async function keepFile(item: QueuedMessage, message: Message, chats: Chat[]) {
   const key = chat && (await fetchChatKey(chat))
   if (!key) return
   const mime = item.mime || "application/octet-stream"
-  const bytes = decryptFile(key, new Uint8Array(await item.file.arrayBuffer()))
-  await storeMedia(message.id, new Blob([bytes], { type: mime }), mime, item.chat_id)
+  await storeMedia(message.id, await openFile(key, item.file, mime), mime, item.chat_id)
 }
 
 /** Sends what waits on this device: soon after the start, every half a minute and whenever the socket connects. */
