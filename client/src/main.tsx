@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client"
 import { applyAppearance, loadSettings } from "@/core/appearance.ts"
+import { setConversationLoader } from "@/core/conversation-link.ts"
 import { initNative } from "@/core/native.ts"
 import { AppRoot } from "@/shell/app-root.tsx"
 import { slots } from "@/shell/slots.ts"
@@ -8,6 +9,7 @@ const CasinoApp = /^\/casino(\/|$)/.test(location.pathname) ? slots.CasinoApp : 
 const Root = CasinoApp ?? AppRoot
 
 if (!CasinoApp) applyAppearance(loadSettings())
+setConversationLoader(() => import("@/conversation/engine/link.ts"))
 void initNative()
 
 const viewport = window.visualViewport
