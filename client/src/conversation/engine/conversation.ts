@@ -23,8 +23,9 @@ import { createMessageActions } from "./message-actions.ts"
 import { type OpenChatOptions, openChat } from "./open-chat.ts"
 import { createPlainSending } from "./plain-sending.ts"
 import { createReadMarks } from "./read-marks.ts"
+import { createSealedSend } from "./sealed-send.ts"
 import { createSending } from "./sending.ts"
-import { createUploadProgress } from "./upload-progress.ts"
+import { createUploads } from "./uploads.ts"
 
 /** Why the server shows nothing of a chat until somebody acts. */
 export type Gate = "ADULT_CONFIRM" | "ADULT_PENDING" | "CHAT_BANNED"
@@ -91,11 +92,20 @@ export interface PollDraft {
   access?: PostAccess | null
 }
 
+export interface PollSettings {
+  /** Number of options. */
+  n: number
+  multi?: boolean
+  anon?: boolean
+  /** Index of the right answer. */
+  quiz?: number
+}
+
 /** Wire fields of a card, beside its sealed payload. */
 export interface CardFields {
   reply_to_id?: number
   live?: { minutes: number }
-  poll?: object
+  poll?: PollSettings
 }
 
 export interface HistoryWalk {
@@ -178,8 +188,10 @@ export function createConversation(options: OpenChatOptions): Conversation {
   const cache = createHistoryCache(chat)
   const history = createHistory(chat, keys, cache)
   const marks = createReadMarks(chat)
-  const sending = createSending(chat, keys, createUploadProgress(chat))
-  const plain = createPlainSending(chat, sending)
+  const uploads = createUploads(chat)
+  const sealed = createSealedSend(chat, keys)
+  const sending = createSending(chat, sealed, uploads)
+  const plain = createPlainSending(chat, uploads)
   const begin = latest()
   let stops: (() => void)[] = []
 
@@ -189,26 +201,21 @@ export function createConversation(options: OpenChatOptions): Conversation {
     const newest = history.catchUp()
     await keys.open()
     await history.showKept()
-    await sending.restoreWaiting()
+    await sealed.restoreWaiting()
     const loaded = await newest
     if (!isWanted()) return
     if (!loaded) history.markOffline()
     store.setState({ loading: false })
     marks.markSeen()
-    await sending.restoreWaiting()
-  }
-
-  const catchUp = async () => {
-    const loaded = await history.catchUp()
-    if (loaded) marks.markSeen()
-    return loaded
+    await sealed.restoreWaiting()
   }
 
   const actions: ConversationActions = {
     async reload() {
       if (store.getState().loading) return false
-      const loaded = await catchUp()
-      if (!loaded) history.markOffline()
+      const loaded = await history.catchUp()
+      if (loaded) marks.markSeen()
+      else history.markOffline()
       return loaded
     },
     reloadFromScratch: history.reloadFromScratch,
@@ -217,8 +224,11 @@ export function createConversation(options: OpenChatOptions): Conversation {
     loadOlderUntil: history.loadOlderUntil,
     jumpToDate: history.jumpToDate,
     ...marks,
-    ...createMessageActions(chat),
+    ...createMessageActions(chat, keys),
     ...sending,
+    setTopic: sealed.setTopic,
+    removeLocal: sealed.removeLocal,
+    cancelUploads: uploads.cancelUploads,
     sendBotFile: plain.sendBotFile,
     async sendText(text, options = {}) {
       if (!text.trim()) return
@@ -252,12 +262,13 @@ export function createConversation(options: OpenChatOptions): Conversation {
       options.app.subscribe((app, old) => {
         if (app.chats !== old.chats) void keys.follow()
       }),
-      listen("vm:socket-connect", () => void catchUp()),
+      // What came while there was no connection is known only to a page asked for after it.
+      listen("vm:socket-connect", () => void (store.getState().loading ? history.catchUp() : actions.reload())),
       listen("vm:outbox-sent", ({ chat_id, client_id, message }) => {
         if (chat_id === chat.id) chat.add({ ...message, meta: { ...message.meta, client_id } })
       }),
       listen("vm:outbox-refused", ({ chat_id, client_id, error }) => {
-        if (chat_id === chat.id) sending.markRefused(client_id, error)
+        if (chat_id === chat.id) sealed.markRefused(client_id, error)
       }),
       () => document.removeEventListener("visibilitychange", onLook),
       () => window.removeEventListener("focus", onLook),

@@ -1,10 +1,14 @@
+import type { MessageReply } from "@contract/message.ts"
 import { api } from "@/core/api.ts"
-import type { ChatMessage } from "../shared/message.ts"
-import { changeMessage } from "./message-list.ts"
+import { encryptPayload } from "@/core/chat-keys.ts"
+import { mapMessage } from "../shared/decode.ts"
+import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
+import type { ChatKeyHolder } from "./chat-key.ts"
+import { changeMessage, replaceMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
 
 /** What can be done with a message that the server has. A refusal reaches the caller and changes nothing. */
-export function createMessageActions(chat: OpenChat) {
+export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
   /** Shows the answer, unless an event has brought a newer state since the question. */
   const change = async <K extends "reactions" | "poll">(
     message: ChatMessage,
@@ -28,6 +32,18 @@ export function createMessageActions(chat: OpenChat) {
     },
     vote: (message: ChatMessage, options: number[]) => change(message, "poll", "vote", { options }),
     closePoll: (message: ChatMessage) => change(message, "poll", "poll/close"),
+    async editMessage({ id, type, payload }: ChatMessage, newText: string) {
+      const text = newText.trim()
+      if (!text) throw new Error("Пустое сообщение")
+      let body: object = { content: text }
+      if (type === "e2e") {
+        const key = await keys.require()
+        body = { content: encryptPayload(key, { ...payload, text }), key_version: Math.max(key.version, 1) }
+      }
+      const { message } = await api<MessageReply>(`/api/messages/${id}`, { method: "PATCH", body })
+      const edited = mapMessage(message, chat.store.getState().chatKey) as ServerChatMessage
+      chat.change((list) => replaceMessage(list, edited))
+    },
     async deleteMessage(id: number) {
       await api(`/api/messages/${id}`, { method: "DELETE" })
       chat.remove([id])

@@ -3,6 +3,7 @@ import type { Message } from "@contract/message.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
 import { dropMedia } from "@/core/media-vault.ts"
 import type { AppContextValue, AppStore } from "@/core/use-app.ts"
+import { isBotOrChannel } from "../shared/chat-rights.ts"
 import { mapMessage } from "../shared/decode.ts"
 import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
 import type { ConversationState } from "./conversation.ts"
@@ -38,8 +39,6 @@ export interface OpenChatOptions {
   chat: Chat
   isAtBottom?: () => boolean
 }
-
-export const isBotOrChannel = ({ type }: Pick<Chat, "type">) => type === "bot" || type === "channel"
 
 export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions): OpenChat {
   const store = createStore<ConversationState>()(() => ({

@@ -17,7 +17,7 @@ import {
 import { RESUMABLE_UPLOAD_MIN, resumableUpload, type UploadOptions, withLimit } from "./resumable-upload.ts"
 
 const POST_TIMEOUT_MS = 30_000
-const NOT_SENT = "Не отправлено"
+export const NOT_SENT = "Не отправлено"
 
 type SendControl = Pick<UploadOptions, "signal" | "onProgress">
 
@@ -27,12 +27,17 @@ export function isOutboxRefusal(error: unknown): boolean {
   return code === "SLOW_MODE" || (status > 0 && status < 500 && status !== 429)
 }
 
-/** What an open chat shows of a send that ended, whoever made it. */
-export const announceSends: OutboxCallbacks = {
-  onSent: ({ chat_id, client_id }, message) => raise("vm:outbox-sent", { chat_id, client_id, message }),
-  onRefused: ({ chat_id, client_id }, { message: error }) =>
-    raise("vm:outbox-refused", { chat_id, client_id, error: error || NOT_SENT }),
-}
+type SendName = Pick<OutboxItem, "chat_id" | "client_id">
+
+/** What an open chat hears of a send that ended, whoever made it. */
+export const announceSends = {
+  onSent({ chat_id, client_id }: SendName, message: Message) {
+    raise("vm:outbox-sent", { chat_id, client_id, message })
+  },
+  onRefused({ chat_id, client_id }: SendName, { message: error }: Error) {
+    raise("vm:outbox-refused", { chat_id, client_id, error: error || NOT_SENT })
+  },
+} satisfies OutboxCallbacks
 
 export function outboxForm({ fields = {}, file }: OutboxItem, uploadId?: string): FormData {
   const form = new FormData()

@@ -3,13 +3,11 @@ import { api } from "@/core/api.ts"
 import { prepareMedia } from "../shared/prepare-media.ts"
 import type { ConversationActions, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
-import { formFields, type SealedSends, wireFields } from "./sending.ts"
-
-export const paidPostFields = (access?: PostAccess | null) =>
-  access?.price ? { access_price: String(access.price) } : access?.subs ? { access_subs: true } : {}
+import type { Uploads } from "./uploads.ts"
+import { formFields, paidPostFields, wireFields } from "./wire-fields.ts"
 
 /** Sends of bot chats and channels, which carry plain messages. They show what the server has taken, and nothing before. */
-export function createPlainSending(chat: OpenChat, { track }: Pick<SealedSends, "track">) {
+export function createPlainSending(chat: OpenChat, { track }: Uploads) {
   const post = async (options: object) => {
     const reply = await api<{ message: Message }>(`/api/chats/${chat.id}/messages`, { method: "POST", ...options })
     chat.add(reply.message)
@@ -28,8 +26,8 @@ export function createPlainSending(chat: OpenChat, { track }: Pick<SealedSends, 
       if (type === "bot" && !/^(image|video)\//.test(file.type)) {
         throw new Error("Боту можно отправить фото или видео")
       }
-      await track(async ({ stop: { signal }, progress }) => {
-        const onProgress = (done: number) => progress.report(done * 0.3)
+      await track(async ({ stop: { signal }, report }) => {
+        const onProgress = (done: number) => report(done * 0.3)
         const media = await prepareMedia(file, { onProgress, signal })
         signal.throwIfAborted()
         const { replyToId, forwardFrom, silent, album, album_i = 0, access } = options
@@ -43,7 +41,7 @@ export function createPlainSending(chat: OpenChat, { track }: Pick<SealedSends, 
         const form = new FormData()
         for (const [name, value] of Object.entries(formFields(fields))) form.set(name, value)
         form.set("file", media.blob, media.name || file.name || "photo.jpg")
-        await post({ formData: form, signal, onUpload: (done: number) => progress.report(0.3 + 0.7 * done) })
+        await post({ formData: form, signal, onUpload: (done: number) => report(0.3 + 0.7 * done) })
       })
     },
   } satisfies Record<string, unknown> & Pick<ConversationActions, "sendBotFile">

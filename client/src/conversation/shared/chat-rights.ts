@@ -57,6 +57,9 @@ export const SLOW_MODE_STEPS: readonly { seconds: number; label: string }[] = [
   { seconds: 3600, label: "1 час" },
 ]
 
+/** They carry plain messages and have no key. */
+export const isBotOrChannel = ({ type }: Pick<Chat, "type">) => type === "bot" || type === "channel"
+
 type Rights = Pick<Chat, "type" | "my_role" | "my_rights" | "perms">
 
 export const isChatAdmin = (chat: Pick<Chat, "my_role">) => chat.my_role === "owner" || chat.my_role === "admin"

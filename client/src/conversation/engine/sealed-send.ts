@@ -1,0 +1,234 @@
+import type { Message } from "@contract/message.ts"
+import { ApiError } from "@/core/api.ts"
+import { runSerial } from "@/core/async.ts"
+import { encryptPayload } from "@/core/chat-keys.ts"
+import { openFile, sealFile } from "@/core/file-sealer.ts"
+import { storeMedia } from "@/core/media-vault.ts"
+import { mapMessage } from "../shared/decode.ts"
+import { type ChatMessage, hasServerId, type MessagePayload } from "../shared/message.ts"
+import { isViewOnce } from "../shared/preview-text.ts"
+import type { ChatKeyHolder } from "./chat-key.ts"
+import { claimSend, releaseSend } from "./claims.ts"
+import { changeMessage, removeMessages, sendIdOf } from "./message-list.ts"
+import type { OpenChat } from "./open-chat.ts"
+import { announceSends, isOutboxRefusal, NOT_SENT, resendOutboxItem, sendInOrder } from "./outbox.ts"
+import {
+  type OutboxItem,
+  outboxFile,
+  outboxItem,
+  outboxList,
+  outboxPatch,
+  outboxPut,
+  outboxRemove,
+} from "./outbox-store.ts"
+import { formFields } from "./wire-fields.ts"
+
+/** What a message is sealed from. */
+export interface Letter {
+  payload: MessagePayload
+  /** As JSON has them. */
+  fields: Record<string, unknown>
+  /** The plain file. */
+  blob?: Blob
+}
+
+/** A file on its way, which can be called off. */
+export interface Upload {
+  stop: AbortController
+  /** 0 to 1 */
+  report(done: number): void
+}
+
+const newClientId = () => Math.random().toString(36).slice(2) + Date.now().toString(36)
+
+let lastMoment = 0
+/** Milliseconds since 1970, never the same twice: the outbox sends in this order. */
+function nextMoment(): number {
+  lastMoment = Math.max(Date.now(), lastMoment + 1)
+  return lastMoment
+}
+
+/** Messages of sealed chats on their way out. Each shows its copy at once, and that stays until the server's takes its place. */
+export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
+  /** Not in the outbox yet. */
+  const letters = new Map<string, Letter & { at: number }>()
+  // Sealing takes its time, and the words have to stay in order.
+  const inTurn = runSerial()
+  let topic: number | null = null
+
+  const localId = (clientId: string) => `tmp-${clientId}`
+  const changeCopy = (clientId: string, patch: Partial<ChatMessage>) =>
+    chat.change((list) => changeMessage(list, localId(clientId), (copy) => ({ ...copy, ...patch })))
+
+  /** The copy or, once it is there, the server's message. */
+  const findSent = (clientId: string) => {
+    const me = chat.app().user.id
+    const { messages } = chat.store.getState()
+    return messages.findLast((message) => sendIdOf(message) === clientId && message.sender_id === me)
+  }
+
+  const localCopy = (clientId: string, at: number, more: Partial<ChatMessage>): ChatMessage => {
+    const { user } = chat.app()
+    return {
+      id: localId(clientId),
+      client_id: clientId,
+      chat_id: chat.id,
+      sender_id: user.id,
+      sender: user,
+      type: "e2e",
+      content: "",
+      meta: {},
+      created_at: new Date(at).toISOString(),
+      reads: [],
+      reactions: [],
+      pending: true,
+      payload: { t: "text", text: "" },
+      ...more,
+    }
+  }
+
+  const drop = async (clientId: string) => {
+    letters.delete(clientId)
+    chat.change((list) => removeMessages(list, ({ id }) => id === localId(clientId)))
+    await outboxRemove({ chat_id: chat.id, client_id: clientId })
+  }
+
+  const seal = async (clientId: string, upload?: Upload): Promise<OutboxItem> => {
+    const { at, payload, fields, blob } = letters.get(clientId)!
+    const key = await keys.require()
+    upload?.report(0.05)
+    const file = blob && (await sealFile(key, blob, upload?.stop.signal))
+    upload?.report(0.3)
+    const content = encryptPayload(key, payload)
+    const body = { type: "e2e", content, key_version: Math.max(key.version, 1), client_id: clientId, ...fields }
+    const head = { client_id: clientId, chat_id: chat.id, sender_id: chat.app().user.id, at }
+    return file
+      ? { ...head, kind: "form", fields: formFields(body), file, mime: blob.type }
+      : { ...head, kind: "json", body }
+  }
+
+  /** The item of the outbox. What is not there yet is sealed and put there first: from then on it can't be lost. */
+  const takeItem = async (clientId: string, upload?: Upload): Promise<OutboxItem> => {
+    if (letters.has(clientId)) {
+      const item = await seal(clientId, upload)
+      await outboxPut(item)
+      letters.delete(clientId)
+      return item
+    }
+    const stored = await outboxItem(chat.id, clientId)
+    if (!stored) throw new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
+    if (stored.refused) await outboxPatch(stored, { refused: undefined })
+    return { ...stored, refused: undefined, file: await outboxFile(stored) }
+  }
+
+  /** One try. Answers the server's message; null when another try runs already. */
+  const attempt = async (clientId: string, upload?: Upload): Promise<Message | null> => {
+    let claimed = false
+    let queued = false
+    const take = async () => {
+      claimed = await claimSend(clientId)
+      return claimed ? takeItem(clientId, upload) : null
+    }
+    try {
+      const item = await (upload ? take() : inTurn(take))
+      if (!item) return null
+      queued = true
+      if (item.kind === "json") return await sendInOrder(item)
+      const onProgress = (done: number) => upload?.report(0.3 + 0.7 * done)
+      return await resendOutboxItem(item, { signal: upload?.stop.signal, onProgress })
+    } catch (error) {
+      if (upload?.stop.signal.aborted) {
+        await drop(clientId)
+        throw error
+      }
+      const sent = findSent(clientId)
+      if (sent && hasServerId(sent)) {
+        // Only the answer was lost: the socket has told of the message.
+        await outboxRemove({ chat_id: chat.id, client_id: clientId })
+        return sent
+      }
+      const failed = (error as Error).message || NOT_SENT
+      changeCopy(clientId, { pending: false, failed, netFail: queued && !isOutboxRefusal(error) })
+      throw error
+    } finally {
+      if (claimed) releaseSend(clientId)
+    }
+  }
+
+  /** Every open view of the chat puts the server's message in the copy's place. */
+  const settle = async (clientId: string, row: Message): Promise<ChatMessage> => {
+    const file = findSent(clientId)?.localBlob
+    const message = mapMessage(row, chat.store.getState().chatKey)
+    announceSends.onSent({ chat_id: chat.id, client_id: clientId }, row)
+    // So that the sender never downloads the own file: the server may hold it for the others only.
+    if (file && !isViewOnce(message)) await storeMedia(row.id, file, file.type, chat.id)
+    return message
+  }
+
+  return {
+    setTopic(id: number | null) {
+      topic = id
+    },
+
+    /** `more`: what the copy shows beside its payload. */
+    async send(letter: Letter, more: Partial<ChatMessage> = {}, upload?: Upload): Promise<ChatMessage> {
+      if (!chat.isSealed) throw new ApiError("Ключ чата недоступен", { status: 409 })
+      const clientId = newClientId()
+      const at = nextMoment()
+      letters.set(clientId, { ...letter, at, fields: { ...letter.fields, topic_id: topic ?? undefined } })
+      const copy = localCopy(clientId, at, { payload: letter.payload, topic_id: topic, ...more })
+      chat.change((list) => [...list, copy])
+      return settle(clientId, (await attempt(clientId, upload))!)
+    },
+
+    async retry(clientId: string, upload?: Upload): Promise<void> {
+      changeCopy(clientId, { pending: true, failed: null, netFail: false })
+      const row = await attempt(clientId, upload)
+      if (row) await settle(clientId, row)
+    },
+
+    removeLocal(id: number | string) {
+      const copy = chat.store.getState().messages.find((message) => message.id === id)
+      if (copy?.client_id && !hasServerId(copy)) void drop(copy.client_id)
+    },
+
+    markRefused: (clientId: string, failed: string) =>
+      changeCopy(clientId, { pending: false, failed: failed || NOT_SENT, netFail: false }),
+
+    /** Shows what still waits on this device from before. */
+    async restoreWaiting(): Promise<void> {
+      const { chatKey } = chat.store.getState()
+      for (const item of await outboxList(chat.id)) {
+        const { client_id: clientId, sender_id, at, fields, body, mime, refused } = item
+        if (sender_id !== chat.app().user.id) continue
+        const known = findSent(clientId)
+        if (known) {
+          // It was delivered; only the answer was lost.
+          if (hasServerId(known)) await outboxRemove(item)
+          continue
+        }
+        const wire = { ...fields, ...body } as Record<string, string | undefined>
+        const row = localCopy(clientId, at, {
+          content: wire.content ?? "",
+          meta: {
+            ...(wire.album && { album: wire.album, album_i: Number(wire.album_i ?? 0) }),
+            ...(wire.once && { once: wire.once as "image" | "video" }),
+          },
+          topic_id: Number(wire.topic_id) || null,
+          pending: !refused,
+          failed: refused ?? null,
+          netFail: false,
+        })
+        const copy = mapMessage(row as Message & ChatMessage, chatKey)
+        chat.change((list) => (list.some(({ id }) => id === copy.id) ? list : [...list, copy]))
+        if (item.kind === "json" || !chatKey) continue
+        outboxFile(item)
+          .then((file) => file && openFile(chatKey, file, mime || "application/octet-stream"))
+          .then((localBlob) => changeCopy(clientId, { localBlob }))
+          .catch(() => {})
+      }
+    },
+  }
+}
+
+export type SealedSend = ReturnType<typeof createSealedSend>
