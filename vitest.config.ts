@@ -30,7 +30,13 @@ export default defineConfig(async () => {
       projects: [
         {
           extends: true as const,
-          test: { name: "node", env, environment: "node", include: ["{client,service,contract,public}/**/*.test.ts"] },
+          test: {
+            name: "node",
+            env,
+            environment: "node",
+            include: ["{client,service,contract,public}/**/*.test.ts"],
+            exclude: ["**/*.browser.test.ts"],
+          },
         },
         {
           extends: true as const,

@@ -8,28 +8,37 @@ export type PostAccess =
   /** Price of the post in millionths of the currency. */
   { price: number; subs?: never } | { subs: true; price?: never }
 
+/** An inline button of a bot or of the service. */
 export interface BotButton {
-  text: string
+  label: string
+  /** Text to send. */
+  value?: string
   url?: string
-  callback_data?: string
-  web_app?: { url: string }
-  copy_text?: { text: string }
-  pay?: boolean
+  /** Address of a web app. */
+  web_app?: string
+  /** Callback data. */
+  callback?: string
+  action?: string
+  session_id?: string
+  login_id?: number | string
+  channel_id?: number
+  username?: string
+  need?: number
 }
 
 export interface ReplyKeyboard {
-  rows: { text: string; request_contact?: boolean; request_location?: boolean }[][]
+  rows: { text: string; web_app?: string; request?: "contact" | "location" }[][]
   one_time?: boolean
   placeholder?: string
 }
 
 export interface Invoice {
   title: string
-  description?: string
-  /** Sum in hundredths of the currency. */
-  total: number
+  /** Hundredths of the currency. */
+  total_amount: number
   currency: string
-  paid?: boolean
+  /** What the balance pays, in whole units of the app's currency. */
+  vlm_amount?: number
 }
 
 export interface GiftRecord {
@@ -78,7 +87,7 @@ export interface MessageMeta {
   access?: PostAccess
   paid?: boolean
   parse_mode?: "html" | "markdown" | "markdownv2"
-  buttons?: BotButton[][]
+  buttons?: BotButton[]
   reply_keyboard?: ReplyKeyboard
   remove_keyboard?: boolean
   invoice?: Invoice

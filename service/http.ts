@@ -117,11 +117,14 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
     return { status: 500, body: JSON.stringify({ error: "Ошибка сервера — попробуйте ещё раз", code: "INTERNAL" }) }
   }
 
+  // A fault of the moment must not be what every later try gets.
+  const isFinal = (status: number) => status !== 401 && status !== 403 && status < 500
+
   /** The same key on the same route by the same user gets the first answer: it may have been lost on its way. */
   const once = async (key: string, run: () => Promise<Answer>): Promise<Answer> => {
     for (let first = running.get(key); first; first = running.get(key)) {
       const answer = await first
-      if (answer.status !== 401 && answer.status !== 403) return answer
+      if (isFinal(answer.status)) return answer
     }
     const kept = answers.get(key)
     if (kept) return kept
@@ -129,7 +132,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
     running.set(key, job)
     try {
       const answer = await job
-      if (answer.status !== 401 && answer.status !== 403) answers.set(key, { ...answer, at: clock.now() })
+      if (isFinal(answer.status)) answers.set(key, { ...answer, at: clock.now() })
       return answer
     } finally {
       running.delete(key)

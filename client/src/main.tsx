@@ -1,3 +1,5 @@
+import "@/core/ui/tokens.css"
+import "@/core/desktop.ts"
 import { createRoot } from "react-dom/client"
 import { applyAppearance, loadSettings } from "@/core/appearance.ts"
 import { setConversationLoader } from "@/core/conversation-link.ts"

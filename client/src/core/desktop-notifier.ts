@@ -1,5 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
-import type { BotButton, Message } from "@contract/message.ts"
+import type { Message } from "@contract/message.ts"
 import type { PrivacyReply } from "@contract/privacy.ts"
 import { api } from "./api.ts"
 import { fetchChatKey } from "./chat-keys.ts"
@@ -51,9 +51,7 @@ function openChat(chatId: number): void {
 
 /** The first button of a service message that leads into the app. */
 function buttonRoute(message: Message) {
-  // Some services send rows of buttons, some a plain list.
-  const buttons: BotButton[] = (message.meta?.buttons ?? []).flat()
-  for (const { url } of buttons) {
+  for (const { url } of message.meta?.buttons ?? []) {
     const route = url ? internalRoute(url) : null
     if (route) return route
   }
