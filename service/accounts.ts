@@ -19,7 +19,7 @@ export interface UserRecord {
   is_bot?: boolean
   official?: boolean
   staff?: boolean
-  face?: boolean
+  face?: "admin" | "moderation"
 }
 
 export interface LoginRecord {
