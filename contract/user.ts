@@ -26,6 +26,7 @@ export interface User {
   identity_pub?: string | null
   /** A private name given by the reader in the contacts. */
   alias?: string | null
+  city?: string | null
   /** Who speaks through a bot of the service: its staff desk, or the 18+ channel check. False for everybody else. */
   face?: "admin" | "moderation" | false
 }

@@ -1,5 +1,20 @@
+import { lazyScreen } from "./core/ui/lazy-screen.tsx"
+
 // Every screen that is loaded when it is first shown, by name: the way from one room to another's screens. A line each:
 // export const X = lazyScreen(() => import("./room/x.tsx").then((m) => m.X))
 
 /** Not lazy: the lock has to open without a connection. */
 export { LockScreen } from "./account/pin/lock-screen.tsx"
+
+export const ChatsTab = lazyScreen(() => import("./social/chats-tab.tsx").then((m) => m.ChatsTab))
+export const ChatActionsSheet = lazyScreen(
+  () => import("./social/chat-actions-sheet.tsx").then((m) => m.ChatActionsSheet),
+  { overlay: true },
+)
+export const ContactsList = lazyScreen(() => import("./social/contacts-list.tsx").then((m) => m.ContactsList))
+export const MyContactSheet = lazyScreen(() => import("./social/my-contact-sheet.tsx").then((m) => m.MyContactSheet), {
+  overlay: true,
+})
+export const PeoplePicker = lazyScreen(() => import("./social/people-picker.tsx").then((m) => m.PeoplePicker), {
+  overlay: true,
+})

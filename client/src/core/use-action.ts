@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from "react"
+import { useCallback, useRef, useState } from "react"
 import { useToast } from "./ui/kit.ts"
 
 /** Failures the person caused themselves by saying no: they need no toast. */
@@ -14,16 +14,8 @@ export function useAction<A extends unknown[]>(
   const toast = useToast()
   const [busy, setBusy] = useState(false)
   const running = useRef(false)
-  const mounted = useRef(false)
   const current = useRef(action)
   current.current = action
-
-  useEffect(() => {
-    mounted.current = true
-    return () => {
-      mounted.current = false
-    }
-  }, [])
 
   const run = useCallback(
     async (...args: A) => {
@@ -39,7 +31,7 @@ export function useAction<A extends unknown[]>(
         return false
       } finally {
         running.current = false
-        if (mounted.current) setBusy(false)
+        setBusy(false)
       }
     },
     [toast],

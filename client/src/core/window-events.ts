@@ -33,6 +33,8 @@ export interface WindowEvents {
   "vm:open-hidden": { focus?: string } | undefined
   "vm:sticker-pack": { slug?: string; sticker?: string; pack?: unknown }
   "vm:sticker-packs": undefined
+  "vm:p2p-listing": undefined
+  "vm:p2p-seen": undefined
   "vm:need-vlm": { need?: number; amount?: number; reason?: string }
   "vm:focus-composer": undefined
   "vm:notify-text": boolean

@@ -5,6 +5,8 @@ import css from "./row.module.css"
 
 export interface RowProps extends Omit<HTMLAttributes<HTMLDivElement>, "title"> {
   icon?: IconProps["name"]
+  /** A face in the icon's place. */
+  left?: ReactNode
   title?: ReactNode
   sub?: ReactNode
   right?: ReactNode
@@ -22,7 +24,7 @@ function pressByKey(event: KeyboardEvent<HTMLElement>) {
   event.currentTarget.click()
 }
 
-export function Row({ icon, title, sub, right, onClick, danger, children, className, ...rest }: RowProps) {
+export function Row({ icon, left, title, sub, right, onClick, danger, children, className, ...rest }: RowProps) {
   const titleId = useId()
   const tap = onClick && { role: "button", tabIndex: 0, onKeyDown: pressByKey, onClick }
   return (
@@ -32,6 +34,7 @@ export function Row({ icon, title, sub, right, onClick, danger, children, classN
           <Icon name={icon} size={20} />
         </span>
       )}
+      {left && <span className={css.left}>{left}</span>}
       <div className={css.text}>
         {title !== undefined && (
           <div id={titleId} className={css.title}>

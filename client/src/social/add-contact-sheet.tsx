@@ -1,0 +1,68 @@
+import { type FormEvent, useState } from "react"
+import { api } from "@/core/api.ts"
+import { Field, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { useAction } from "@/core/use-action.ts"
+import { plainName } from "./use-found-people.ts"
+
+interface Props {
+  open: boolean
+  onClose: () => void
+  onAdded: () => void
+}
+
+export function AddContactSheet({ open, onClose, onAdded }: Props) {
+  return (
+    <Sheet open={open} onClose={onClose} title="Новый контакт">
+      <ContactForm onAdded={onAdded} />
+    </Sheet>
+  )
+}
+
+function ContactForm({ onAdded }: Pick<Props, "onAdded">) {
+  const toast = useToast()
+  const [name, setName] = useState("")
+  const [alias, setAlias] = useState("")
+  const [add, busy] = useAction(async () => {
+    const body = { username: plainName(name), alias: alias.trim() || undefined }
+    await api("/api/contacts", { method: "POST", body })
+    toast("Контакт добавлен", "success")
+    onAdded()
+  })
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    void add()
+  }
+
+  return (
+    <form onSubmit={submit}>
+      <Field label="@имя пользователя">
+        <input
+          className="input"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+          placeholder="@username"
+          autoCapitalize="none"
+          autoCorrect="off"
+          autoComplete="off"
+          spellCheck={false}
+          // biome-ignore lint/a11y/noAutofocus: the sheet was opened to type here
+          autoFocus
+          required
+        />
+      </Field>
+      <Field label="Как записать (необязательно)" hint="Видно только вам">
+        <input
+          className="input"
+          value={alias}
+          onChange={(event) => setAlias(event.target.value)}
+          placeholder="Мама, Саша с работы…"
+          maxLength={64}
+          autoComplete="off"
+        />
+      </Field>
+      <button type="submit" className="btn primary block" disabled={busy}>
+        {busy ? <Spinner size={18} /> : "Добавить"}
+      </button>
+    </form>
+  )
+}

@@ -1,0 +1,88 @@
+import type { Chat } from "@contract/chat.ts"
+import type { Message } from "@contract/message.ts"
+import { useEffect, useRef, useState } from "react"
+import { isBotOrChannel } from "@/conversation/shared/chat-rights.ts"
+import { decodeMessage } from "@/conversation/shared/decode.ts"
+import { previewText } from "@/conversation/shared/preview-text.ts"
+import { ApiError } from "@/core/api.ts"
+import { fetchChatKey, localChatKey } from "@/core/chat-keys.ts"
+import { listen } from "@/core/window-events.ts"
+import { onAccountWipe } from "@/core/wipe.ts"
+
+const NO_KEY = "🔒 Сообщение"
+/** A device that just signed in lacks every key: asked for all at once, they would hold up everything else. */
+const AT_ONCE = 4
+
+const waiting: (() => void)[] = []
+let running = 0
+
+async function inTurn<T>(job: () => Promise<T>): Promise<T> {
+  if (running >= AT_ONCE) await new Promise<void>((start) => waiting.push(start))
+  else running++
+  try {
+    return await job()
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else running--
+  }
+}
+
+/** Opened previews by chat, so that a list drawn again has them at once. */
+const opened = new Map<number, { message: Pick<Message, "id" | "content">; text: string }>()
+onAccountWipe(() => opened.clear())
+
+function heldPreview(chatId: number, message: Message): string | undefined {
+  const held = opened.get(chatId)
+  return held?.message.id === message.id && held.message.content === message.content ? held.text : undefined
+}
+
+async function openPreview(chat: Chat, message: Message): Promise<string> {
+  const local = decodeMessage(message, await localChatKey(chat))
+  const found = local.payload.t === "error" ? decodeMessage(message, await fetchChatKey(chat)) : local
+  const text = previewText(found)
+  if (found.payload.t !== "error") opened.set(chat.id, { message, text })
+  return text
+}
+
+/**
+ * One line of the chat's last message; undefined until the first one's seal is opened, and the old one until a new
+ * one's is. `wanted` false puts that off: most rows of a long list are never looked at.
+ */
+export function useChatPreview(chat: Chat, wanted = true): string | undefined {
+  const last = chat.last_message
+  const sealed = last?.type === "e2e" && !isBotOrChannel(chat) ? last : null
+  const known = sealed ? heldPreview(chat.id, sealed) : last ? previewText(decodeMessage(last, null)) : ""
+  const shown = useRef<string>(undefined)
+  if (known !== undefined) shown.current = known
+  const [, redraw] = useState(0)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the chat's record changes with every mark, its message doesn't
+  useEffect(() => {
+    if (!sealed || !wanted || known !== undefined) return
+    let current = true
+    let stopWaiting = () => {}
+    const show = (text: string) => {
+      shown.current = text
+      redraw((count) => count + 1)
+    }
+    const open = async () => {
+      try {
+        const text = await inTurn(async () => (current ? openPreview(chat, sealed) : ""))
+        if (current) show(text)
+      } catch (error) {
+        if (!current) return
+        show(NO_KEY)
+        const offline = error instanceof ApiError && !error.status
+        if (offline) stopWaiting = listen("vm:socket-connect", open)
+      }
+    }
+    void open()
+    return () => {
+      current = false
+      stopWaiting()
+    }
+  }, [chat.id, sealed?.id, sealed?.content, chat.key?.key_version, wanted])
+
+  return shown.current
+}

@@ -1,0 +1,61 @@
+import { type ReactNode, useState } from "react"
+import { IconBtn } from "@/core/ui/kit.ts"
+import { useApp } from "@/core/use-app.ts"
+import { ChatList } from "./chat-list.tsx"
+import type { ChatRowActions } from "./chat-row.tsx"
+import css from "./chat-search.module.css"
+import { findChats, isListed } from "./chat-tabs.ts"
+import { slots } from "./slots.ts"
+
+const { SearchSections } = slots
+
+interface Props {
+  activeId: number | null
+  actions: ChatRowActions
+  /** What the search takes the place of. */
+  children: ReactNode
+}
+
+export function ChatSearch({ activeId, actions, children }: Props) {
+  const [text, setText] = useState("")
+  if (!SearchSections) return children
+  const clear = () => setText("")
+  return (
+    <>
+      <div className={css.bar}>
+        <input
+          className="input"
+          type="text"
+          inputMode="search"
+          enterKeyHint="search"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          placeholder="Поиск: люди, боты, каналы, группы"
+          aria-label="Поиск"
+          autoCapitalize="none"
+          autoComplete="off"
+          spellCheck={false}
+        />
+        {text && <IconBtn name="close" size={18} title="Очистить" className={css.clear} onClick={clear} />}
+      </div>
+      {text.trim() ? <Found text={text} activeId={activeId} actions={actions} onClear={clear} /> : children}
+    </>
+  )
+}
+
+function Found({ text, activeId, actions, onClear }: Omit<Props, "children"> & { text: string; onClear: () => void }) {
+  const own = useApp(({ chats }) => findChats(chats.filter(isListed), text))
+  return (
+    <>
+      {own.length > 0 && (
+        <>
+          <h2 className="section-h">Мои чаты</h2>
+          <ChatList chats={own} activeId={activeId} actions={actions} />
+        </>
+      )}
+      {SearchSections && (
+        <SearchSections text={text} hasOwn={own.length > 0} onClear={onClear} onOpen={actions.onOpen} />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,72 @@
+import type { Chat } from "@contract/chat.ts"
+import { useEffect, useState } from "react"
+import { useStore } from "zustand"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { useApp } from "@/core/use-app.ts"
+import { ChatActionsSheet } from "@/screens.ts"
+import { ArchiveScreen } from "./archive-screen.tsx"
+import css from "./chats-tab.module.css"
+import { CreateSheets, type Creation } from "./create-sheets.tsx"
+import { HomeScreen } from "./home-screen.tsx"
+import { listView } from "./list-view.ts"
+import { slots } from "./slots.ts"
+import { useRowActions } from "./use-row-actions.ts"
+
+const { P2PInbox } = slots
+
+interface Props {
+  /** The chat that is open beside the list. */
+  activeId: number | null
+  onOpen: (chat: Chat) => void
+  onOpenSettings?: () => void
+  hiddenRequest: { at: number; focus: string | null } | null
+  onHiddenHandled: () => void
+}
+
+/** The home of the messenger: the chat list, and what lies over it. */
+export function ChatsTab({ activeId, onOpen, onOpenSettings, hiddenRequest, onHiddenHandled }: Props) {
+  const { archive, p2p } = useStore(listView)
+  const [creation, setCreation] = useState<Creation | null>(null)
+  const [acting, setActing] = useState<Chat | null>(null)
+  const actions = useRowActions({ onOpen, onActions: setActing })
+  const closeArchive = () => listView.setState({ archive: false })
+  const closeP2p = () => listView.setState({ p2p: false })
+  useDismiss(LEVELS.screen, closeArchive, archive)
+  useDismiss(LEVELS.screen, closeP2p, p2p)
+
+  const inTeam = useApp((app) => app.teamAlerts !== null)
+  const requested = hiddenRequest?.at
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once a request
+  useEffect(() => {
+    if (requested && inTeam) onHiddenHandled()
+  }, [requested, inTeam])
+
+  return (
+    <>
+      <div className={css.home} inert={archive || p2p}>
+        <HomeScreen activeId={activeId} actions={actions} onCreate={setCreation} onOpenSettings={onOpenSettings} />
+      </div>
+      {archive && <ArchiveScreen activeId={activeId} actions={actions} onBack={closeArchive} />}
+      {p2p && P2PInbox && (
+        <div className={css.over}>
+          <P2PInbox onBack={closeP2p} />
+        </div>
+      )}
+      <CreateSheets step={creation} onStep={setCreation} onOpen={onOpen} />
+      {acting && <ActionsOfRow chat={acting} onClose={() => setActing(null)} onOpen={onOpen} />}
+    </>
+  )
+}
+
+interface ActionsProps {
+  chat: Chat
+  onClose: () => void
+  onOpen: (chat: Chat) => void
+}
+
+/** The chat may change while its sheet is open. */
+function ActionsOfRow({ chat, ...handlers }: ActionsProps) {
+  const current = useApp(({ chats }) => chats.find(({ id }) => id === chat.id))
+  return <ChatActionsSheet chat={current ?? chat} {...handlers} />
+}

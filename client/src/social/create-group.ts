@@ -1,0 +1,28 @@
+import type { Chat, ChatReply } from "@contract/chat.ts"
+import type { User } from "@contract/user.ts"
+import { api } from "@/core/api.ts"
+import { putChat } from "@/core/chat-list.ts"
+import type { ShowToast } from "@/core/ui/toasts.tsx"
+import type { AppStore } from "@/core/use-app.ts"
+
+/** Once the group exists, a photo that doesn't arrive is no reason to fail: trying again would make a second group. */
+export async function createGroupWithPhoto(
+  app: AppStore,
+  toast: ShowToast,
+  { name, members, photo }: { name: string; members: User[]; photo: File | null },
+): Promise<Chat> {
+  const { createGroup, setChats } = app.getState()
+  const chat = await createGroup(name, members)
+  if (!photo) return chat
+  const formData = new FormData()
+  formData.set("avatar", photo)
+  try {
+    const reply = await api<ChatReply>(`/api/groups/${chat.id}`, { method: "PATCH", formData })
+    setChats((chats) => putChat(chats, reply.chat))
+    return { ...chat, ...reply.chat }
+  } catch (error) {
+    const reason = (error as Error).message
+    toast(`Группа создана, но фото не загрузилось (${reason}) — поставьте его в настройках группы`, "error", 6000)
+    return chat
+  }
+}

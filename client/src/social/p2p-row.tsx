@@ -1,0 +1,38 @@
+import type { P2pOverview } from "@contract/p2p.ts"
+import { useEffect, useState } from "react"
+import { api } from "@/core/api.ts"
+import { Icon } from "@/core/ui/kit.ts"
+import { useLoad } from "@/core/use-load.ts"
+import { listen } from "@/core/window-events.ts"
+import { EntryRow } from "./entry-row.tsx"
+import { countP2pUnread } from "./neighbours.ts"
+import { hasP2pListing, p2pListingLine } from "./p2p-listing.ts"
+
+/** The user's offer on the exchange, pinned above the chats while there is one. */
+export function P2pRow({ onClick }: { onClick: () => void }) {
+  const { data: overview, reload } = useLoad((signal) => api<P2pOverview>("/api/p2p", { signal }), [], {
+    on: ["p2p:order", "p2p:message"],
+  })
+  const [, countAgain] = useState(0)
+  useEffect(() => {
+    const stops = [
+      listen("vm:p2p-listing", () => void reload()),
+      listen("vm:p2p-seen", () => countAgain((count) => count + 1)),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [reload])
+
+  if (!overview || !hasP2pListing(overview)) return null
+  const unseen = countP2pUnread(overview)
+  return (
+    <EntryRow
+      mark="P2P"
+      title="Объявление P2P"
+      sub={p2pListingLine(overview)}
+      right={unseen > 0 ? <span className="badge">{unseen > 99 ? "99+" : unseen}</span> : <Icon name="pin" size={15} />}
+      onClick={onClick}
+    />
+  )
+}

@@ -1,0 +1,36 @@
+import type { BotsFoundReply, User, UsersReply } from "@contract/user.ts"
+import { api } from "@/core/api.ts"
+import { sleep } from "@/core/async.ts"
+import { useLoad } from "@/core/use-load.ts"
+
+const PAUSE_MS = 250
+const SHORTEST = 2
+
+type FoundBot = BotsFoundReply["bots"][number]
+
+const NOBODY: { users: User[]; bots: FoundBot[] } = { users: [], bots: [] }
+
+/** "@anna" and "anna" look for the same person. */
+export const plainName = (typed: string) => typed.trim().replace(/^@/, "")
+
+/** What the server finds for the text as it is typed; asked once the person pauses. */
+export function useFoundPeople(text: string, { people, bots }: { people: boolean; bots: boolean }) {
+  const typed = text.trim()
+  const name = plainName(text)
+  const { data = NOBODY, ...state } = useLoad(
+    async (signal) => {
+      const wanted = { people: people && name.length >= SHORTEST, bots: bots && typed.length >= SHORTEST }
+      if (!wanted.people && !wanted.bots) return NOBODY
+      await sleep(PAUSE_MS, signal)
+      const ask = <T>(path: string, query: string) => api<T>(`${path}?q=${encodeURIComponent(query)}`, { signal })
+      const [foundPeople, foundBots] = await Promise.all([
+        wanted.people ? ask<UsersReply>("/api/users", name) : NOBODY,
+        // People are what is looked for: without the bots the search is still worth showing.
+        wanted.bots ? ask<BotsFoundReply>("/api/bots/find", typed).catch(() => NOBODY) : NOBODY,
+      ])
+      return { users: foundPeople.users, bots: foundBots.bots }
+    },
+    [typed, name, people, bots],
+  )
+  return { ...data, ...state, tooShort: typed.length < SHORTEST }
+}
