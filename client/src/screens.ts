@@ -18,3 +18,6 @@ export const MyContactSheet = lazyScreen(() => import("./social/my-contact-sheet
 export const PeoplePicker = lazyScreen(() => import("./social/people-picker.tsx").then((m) => m.PeoplePicker), {
   overlay: true,
 })
+export const ConversationScreen = lazyScreen(() =>
+  import("./conversation/screen/conversation-screen.tsx").then((m) => m.ConversationScreen),
+)

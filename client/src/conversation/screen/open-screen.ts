@@ -9,6 +9,8 @@ import type { Composer } from "../composer/create-composer.ts"
 import type { Conversation, ConversationState } from "../engine/conversation.ts"
 import { useConversationState } from "../engine/use-conversation.ts"
 import { type ChatFlags, chatFlags } from "./chat-flags.ts"
+import type { ListScroll } from "./list-place.ts"
+import type { MessageTools } from "./message-tools.ts"
 
 export type MessageId = number | string
 
@@ -40,8 +42,10 @@ export interface OpenScreen {
   toast: ShowToast
   conversation: Conversation
   composer: Composer
-  list: ListPlace
+  list: ListScroll
   rows: StoreApi<RowMarks>
+  /** `createMessageTools` makes them of all the rest. */
+  tools: MessageTools
   /** The newest record of the chat. */
   chat(): Chat
   flags(): ChatFlags

@@ -1,0 +1,77 @@
+import { Layer } from "@/core/ui/kit.ts"
+import { canInChat } from "../shared/chat-rights.ts"
+import { type CallsHere, canGoLive } from "./chat-header.tsx"
+import { useChat, useChatFlags, useMessages, useOpenScreen } from "./open-screen.ts"
+import { slots } from "./slots.ts"
+
+export type OpenSheet = "info" | "stats" | "actions" | "requests" | "gift" | "host" | "viewer"
+
+interface Props {
+  sheet: OpenSheet | null
+  calls: CallsHere
+  isLive: boolean
+  onOpen: (sheet: OpenSheet | null) => void
+  onLeft: () => void
+}
+
+/** The sheets and screens over the chat, one at a time. */
+export function ChatSheets(props: Props) {
+  const { sheet } = props
+  if (!sheet) return null
+  if (sheet === "info" || sheet === "stats") return <Info {...props} />
+  if (sheet === "actions") return <Actions {...props} />
+  return <Other {...props} />
+}
+
+function Info({ sheet, calls, onOpen, onLeft }: Props) {
+  const { list } = useOpenScreen()
+  const chat = useChat((one) => one)
+  const { isDirect, isGroup, isChannel } = useChatFlags()
+  const { messages, chatKey } = useMessages((state) => ({ messages: state.messages, chatKey: state.chatKey }))
+  const InfoSheet = isChannel ? slots.ChannelInfoSheet : slots.ChatInfoSheet
+  if (!InfoSheet) return null
+  return (
+    <InfoSheet
+      chat={chat}
+      onClose={() => onOpen(null)}
+      onLeft={onLeft}
+      initialView={sheet === "stats" ? "stats" : undefined}
+      onCall={isDirect || (isGroup && !calls.room) ? calls.start : undefined}
+      messages={messages}
+      chatKey={chatKey}
+      onJump={list.jumpTo}
+    />
+  )
+}
+
+function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
+  const { ChatActionsSheet, GiftPicker, ChannelInfoSheet } = slots
+  const chat = useChat((one) => one)
+  const { isGroup, isChannel, isDirect, isPersonal, isAdmin, blockState, effectiveGate } = useChatFlags()
+  if (!ChatActionsSheet) return null
+  const canVideo = start && (isGroup ? !room : isDirect && !blockState)
+  const canVoice = start && isGroup && effectiveGate !== "CHAT_BANNED" && !room && canInChat(chat, "calls")
+  return (
+    <ChatActionsSheet
+      chat={chat}
+      onClose={() => onOpen(null)}
+      onGift={GiftPicker && isPersonal && !blockState ? () => onOpen("gift") : undefined}
+      onVideo={canVideo ? () => start(chat, "video") : undefined}
+      onVoice={canVoice ? () => start(chat, "voice") : undefined}
+      onLive={(isChannel || isGroup) && isAdmin && !isLive && canGoLive() ? () => onOpen("host") : undefined}
+      onStats={ChannelInfoSheet && isChannel && isAdmin ? () => onOpen("stats") : undefined}
+    />
+  )
+}
+
+function Other({ sheet, onOpen }: Props) {
+  const { JoinRequestsSheet, GiftPicker, LiveHostScreen, LiveViewerScreen } = slots
+  const chat = useChat((one) => one)
+  const onClose = () => onOpen(null)
+  if (sheet === "requests") return JoinRequestsSheet ? <JoinRequestsSheet chat={chat} onClose={onClose} /> : null
+  if (sheet === "gift") {
+    return GiftPicker && chat.peer ? <GiftPicker open peer={chat.peer} chatId={chat.id} onClose={onClose} /> : null
+  }
+  const LiveScreen = sheet === "host" ? LiveHostScreen : LiveViewerScreen
+  return <Layer>{LiveScreen && <LiveScreen chat={chat} onClose={onClose} />}</Layer>
+}

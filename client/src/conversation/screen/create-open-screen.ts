@@ -1,0 +1,37 @@
+import type { Chat } from "@contract/chat.ts"
+import { createStore } from "zustand/vanilla"
+import type { ShowToast } from "@/core/ui/toasts.tsx"
+import type { AppStore } from "@/core/use-app.ts"
+import { createComposer } from "../composer/create-composer.ts"
+import type { Conversation } from "../engine/conversation.ts"
+import { chatFlags } from "./chat-flags.ts"
+import { createListScroll } from "./list-place.ts"
+import { createMessageTools } from "./message-tools.ts"
+import type { OpenScreen, RowMarks } from "./open-screen.ts"
+
+interface Parts {
+  app: AppStore
+  chat: Chat
+  conversation: Conversation
+  toast: ShowToast
+  atBottom: { current: boolean }
+}
+
+export function createOpenScreen({ app, chat: first, conversation, toast, atBottom }: Parts): OpenScreen {
+  const chat = () => app.getState().chats.find(({ id }) => id === first.id) ?? first
+  const myId = () => app.getState().user.id
+  const rows = createStore<RowMarks>(() => ({ highlighted: null, picked: null, textPick: null, translations: {} }))
+  const list = createListScroll({ atBottom, conversation, rows, myId, toast })
+  const screen = {
+    chatId: first.id,
+    app,
+    toast,
+    conversation,
+    rows,
+    list,
+    composer: createComposer({ app, chat, conversation, toast, followBottom: list.followBottom }),
+    chat,
+    flags: () => chatFlags(chat(), { myId: myId(), gate: conversation.getState().gate }),
+  }
+  return { ...screen, tools: createMessageTools(screen) }
+}

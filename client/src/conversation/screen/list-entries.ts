@@ -1,0 +1,175 @@
+import { formatDay, parseServerTime } from "@/core/dates.ts"
+import { type ChatMessage, hasServerId, messageKey } from "../shared/message.ts"
+import type { MessageId } from "./open-screen.ts"
+
+/** One row of the list: a message, or an album as its first part with all of them. */
+export interface ListEntry {
+  key: string
+  message: ChatMessage
+  /** The day that begins here. */
+  day: string | null
+  /** The unread messages begin here. */
+  unread: boolean
+  /** Opens and closes a run of one sender. */
+  first: boolean
+  last: boolean
+  delivered: boolean
+}
+
+export interface EntryOptions {
+  /** Highest id that reached the other side. */
+  deliveredId: number
+  /** The first unread message at the opening. */
+  anchor: MessageId | null
+}
+
+const RUN_MS = 300_000
+
+interface Moment {
+  at: number
+  /** Number of the day on this device's calendar. */
+  day: number
+}
+
+const moments = new WeakMap<ChatMessage, Moment>()
+
+function momentOf(message: ChatMessage): Moment {
+  let moment = moments.get(message)
+  if (!moment) {
+    const date = parseServerTime(message.created_at)
+    const at = date?.getTime() ?? 0
+    moment = { at, day: date ? Math.floor((at - date.getTimezoneOffset() * 60_000) / 86_400_000) : 0 }
+    moments.set(message, moment)
+  }
+  return moment
+}
+
+const canJoinAlbum = ({ payload: { t } }: ChatMessage) => t === "image" || t === "video" || t === "locked"
+const place = ({ meta }: ChatMessage) => meta.album_i ?? 0
+
+const sameItems = <T>(a: readonly T[], b: readonly T[]) =>
+  a.length === b.length && a.every((item, index) => item === b[index])
+
+const albums = new WeakMap<ChatMessage, { parts: ChatMessage[]; album: ChatMessage }>()
+
+/** The same parts give the same album: its row isn't drawn anew. */
+function joinAlbum(parts: ChatMessage[]): ChatMessage {
+  const known = albums.get(parts[0]!)
+  if (known && sameItems(known.parts, parts)) return known.album
+  const albumItems = [...parts].sort((a, b) => place(a) - place(b))
+  const counts = albumItems.map(({ views }) => views).filter((views) => views !== undefined)
+  const album = { ...albumItems[0]!, albumItems, ...(counts.length && { views: Math.max(...counts) }) }
+  albums.set(parts[0]!, { parts, album })
+  return album
+}
+
+/** The key stays when the server's message takes the place of the copy that was shown before. */
+function gather(messages: readonly ChatMessage[]): { key: string; message: ChatMessage }[] {
+  const rows: { key: string; message: ChatMessage }[] = []
+  for (let i = 0; i < messages.length; i++) {
+    const message = messages[i]!
+    const { album } = message.meta
+    let end = i + 1
+    while (album && end < messages.length) {
+      const next = messages[end]!
+      if (next.meta.album !== album || next.sender_id !== message.sender_id || !canJoinAlbum(next)) break
+      end++
+    }
+    rows.push({ key: messageKey(message), message: end > i + 1 ? joinAlbum(messages.slice(i, end)) : message })
+    i = end - 1
+  }
+  return rows
+}
+
+const standsAlone = ({ type, meta }: ChatMessage) => type === "system" || Boolean(meta.call)
+
+function isRun(a: ChatMessage, b: ChatMessage): boolean {
+  if (a.sender_id !== b.sender_id || standsAlone(a) || standsAlone(b)) return false
+  const [before, after] = [momentOf(a), momentOf(b)]
+  return before.day === after.day && after.at - before.at < RUN_MS
+}
+
+export const holds = ({ message }: ListEntry, id: MessageId | null): boolean =>
+  message.id === id || Boolean(message.albumItems?.some((item) => item.id === id))
+
+/** Entries that didn't change stay the same objects. */
+export function listEntries(
+  messages: readonly ChatMessage[],
+  { deliveredId, anchor }: EntryOptions,
+  old: readonly ListEntry[] = [],
+): ListEntry[] {
+  const known = new Map(old.map((entry) => [entry.key, entry]))
+  const rows = gather(messages)
+  let joined = false
+  return rows.map(({ key, message }, index) => {
+    const before = rows[index - 1]?.message
+    const after = rows[index + 1]?.message
+    const newDay = !before || momentOf(before).day !== momentOf(message).day
+    const first = !joined
+    joined = after !== undefined && after.id !== anchor && isRun(message, after)
+    const entry: ListEntry = {
+      key,
+      message,
+      day: newDay ? formatDay(message.created_at) : null,
+      unread: message.id === anchor,
+      first,
+      last: !joined,
+      delivered: hasServerId(message) && message.id <= deliveredId,
+    }
+    const same = known.get(key)
+    return same && sameEntry(same, entry) ? same : entry
+  })
+}
+
+const sameEntry = (a: ListEntry, b: ListEntry) =>
+  a.message === b.message &&
+  a.day === b.day &&
+  a.unread === b.unread &&
+  a.first === b.first &&
+  a.last === b.last &&
+  a.delivered === b.delivered
+
+/** Neighbouring entries that are drawn together. */
+export interface ListBlock {
+  id: number
+  entries: ListEntry[]
+}
+
+const BLOCK_SIZE = 50
+
+/**
+ * Every entry stays in the block it was in, wherever messages come and go: a row that changes its block is drawn anew,
+ * with all its pictures.
+ */
+export function listBlocks(entries: readonly ListEntry[], old: readonly ListBlock[] = []): ListBlock[] {
+  const homes = new Map<string, number>()
+  const known = new Map<number, ListBlock>()
+  let lastId = 0
+  for (const block of old) {
+    known.set(block.id, block)
+    lastId = Math.max(lastId, block.id)
+    for (const { key } of block.entries) homes.set(key, block.id)
+  }
+
+  const blocks: ListBlock[] = []
+  const used = new Set<number>()
+  let block: ListBlock | undefined
+  entries.forEach((entry, index) => {
+    let id = homes.get(entry.key)
+    if (id === undefined || (id !== block?.id && used.has(id))) {
+      const next = entries[index + 1]
+      const fits = block && (block.entries.length < BLOCK_SIZE || (next && homes.get(next.key) === block.id))
+      id = fits ? block!.id : ++lastId
+    }
+    if (id !== block?.id) {
+      block = { id, entries: [] }
+      used.add(id)
+      blocks.push(block)
+    }
+    block.entries.push(entry)
+  })
+  return blocks.map((one) => {
+    const same = known.get(one.id)
+    return same && sameItems(same.entries, one.entries) ? same : one
+  })
+}

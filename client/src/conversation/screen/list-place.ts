@@ -1,0 +1,200 @@
+import { createStore, type StoreApi } from "zustand/vanilla"
+import { isNative, runtimePlatform } from "@/core/platform.ts"
+import type { ShowToast } from "@/core/ui/toasts.tsx"
+import type { Conversation } from "../engine/conversation.ts"
+import type { ChatMessage } from "../shared/message.ts"
+import type { ListPlace, MessageId, RowMarks } from "./open-screen.ts"
+
+const AT_BOTTOM_PX = 80
+const AWAY_PX = 320
+const HIGHLIGHT_MS = 1600
+const isIosShell = isNative && runtimePlatform === "ios"
+
+export interface PlaceState {
+  /** Far enough from the newest message for a button back to it. */
+  away: boolean
+  /** Messages of others that came below the reader's place. */
+  fresh: number
+}
+
+export interface ListScroll extends ListPlace, StoreApi<PlaceState> {
+  /** Takes care of the list's elements until the answered function is called. */
+  attach(box: HTMLElement, content: HTMLElement): () => void
+  /** Sits at the newest message, if the reader is there. */
+  settle(): void
+  /** At once, with the element at the top of the list. */
+  showFrom(element: HTMLElement): void
+  pressDown(): void
+}
+
+interface ListScrollOptions {
+  /** The reader follows the newest message. The engine marks what comes as read while this holds. */
+  atBottom: { current: boolean }
+  conversation: Conversation
+  rows: StoreApi<RowMarks>
+  myId: () => number
+  toast: ShowToast
+}
+
+/** The last of the children that begins above the line, or the first one. */
+function childAt(parent: Element, line: number): Element | undefined {
+  const { children } = parent
+  let [low, high] = [0, children.length - 1]
+  while (low < high) {
+    const middle = (low + high + 1) >> 1
+    if (children[middle]!.getBoundingClientRect().top <= line) low = middle
+    else high = middle - 1
+  }
+  return children[low]
+}
+
+/** Of an album only the row itself can be found, whichever of its parts is meant. */
+function findRow(id: MessageId, messages: ChatMessage[]): HTMLElement | null {
+  const row = document.getElementById(`msg-${id}`)
+  const album = row ? undefined : messages.find((message) => message.id === id)?.meta.album
+  if (!album) return row
+  for (const { id: part, meta } of messages) {
+    const whole = meta.album === album && document.getElementById(`msg-${part}`)
+    if (whole) return whole
+  }
+  return null
+}
+
+/**
+ * The box counts its scroll position from the bottom (column-reverse). What changes above the reader, such as older
+ * pages and pictures that get their size, moves nothing then, in every browser and in the middle of a fling.
+ */
+export function createListScroll({ atBottom, conversation, rows, myId, toast }: ListScrollOptions): ListScroll {
+  const store = createStore<PlaceState>(() => ({ away: false, fresh: 0 }))
+  let box: HTMLElement | null = null
+  let content: HTMLElement | null = null
+  /** The row at the top of the window and where it stood. */
+  let held: { row: Element; top: number } | null = null
+  let unlight: ReturnType<typeof setTimeout> | undefined
+  let frame = 0
+
+  const hold = () => {
+    held = null
+    if (!box || !content || atBottom.current) return
+    const line = box.getBoundingClientRect().top
+    const block = childAt(content, line)
+    const row = block && (childAt(block, line) ?? block)
+    if (row) held = { row, top: row.getBoundingClientRect().top - line }
+  }
+
+  const settle = () => {
+    if (box && atBottom.current && box.scrollTop !== 0) box.scrollTop = 0
+  }
+
+  /** What changes below the reader is put right here, where the browser hasn't done it by itself. */
+  const keepPlace = () => {
+    if (atBottom.current) settle()
+    else if (box && held?.row.isConnected) {
+      const moved = held.row.getBoundingClientRect().top - box.getBoundingClientRect().top - held.top
+      if (Math.abs(moved) >= 1) box.scrollTop += moved
+    }
+    hold()
+  }
+
+  const look = () => {
+    if (!box) return
+    const distance = -box.scrollTop
+    atBottom.current = distance < AT_BOTTOM_PX
+    const away = distance > AWAY_PX
+    const fresh = atBottom.current ? 0 : store.getState().fresh
+    if (away !== store.getState().away || fresh !== store.getState().fresh) store.setState({ away, fresh })
+    if (atBottom.current) conversation.markSeen()
+    hold()
+  }
+
+  /** Rows far away have no exact height before they are near: the way is measured again until it is right. */
+  const bring = (element: HTMLElement, offset: () => number, tries = 8) => {
+    cancelAnimationFrame(frame)
+    if (!box || !element.isConnected) return
+    const way = element.getBoundingClientRect().top - box.getBoundingClientRect().top - offset()
+    if (Math.abs(way) >= 1) box.scrollTop += way
+    hold()
+    if (tries > 0) frame = requestAnimationFrame(() => bring(element, offset, tries - 1))
+  }
+
+  const showMessage = (id: MessageId) => {
+    const row = findRow(id, conversation.getState().messages)
+    if (!box || !row) return false
+    atBottom.current = false
+    const middle = () => Math.max(0, (box!.clientHeight - row.offsetHeight) / 2)
+    const way = row.getBoundingClientRect().top - box.getBoundingClientRect().top - middle()
+    if (Math.abs(way) > 2 * box.clientHeight) bring(row, middle)
+    else box.scrollBy({ top: way, behavior: "smooth" })
+    clearTimeout(unlight)
+    rows.setState({ highlighted: id })
+    unlight = setTimeout(() => rows.setState({ highlighted: null }), HIGHLIGHT_MS)
+    return true
+  }
+
+  const followBottom = () => {
+    atBottom.current = true
+    store.setState({ away: false, fresh: 0 })
+    cancelAnimationFrame(frame)
+  }
+
+  const countNew = (messages: ChatMessage[], old: ChatMessage[]) => {
+    const [last, before] = [messages.at(-1), old.at(-1)]
+    if (!last || !before || last.id === before.id) return
+    if (isIosShell && last.sender_id === myId()) {
+      followBottom()
+      frame = requestAnimationFrame(settle)
+      return
+    }
+    if (atBottom.current) return
+    const since = messages.findLastIndex(({ id }) => id === before.id)
+    const added = since < 0 ? 0 : messages.slice(since + 1).filter(({ sender_id }) => sender_id !== myId()).length
+    if (added) store.setState(({ fresh }) => ({ fresh: fresh + added }))
+  }
+
+  return {
+    ...store,
+    followBottom,
+    settle,
+    showMessage,
+    jumpTo(id) {
+      if (!showMessage(id)) toast("Сообщение не загружено — прокрутите выше")
+    },
+    showFrom(element) {
+      atBottom.current = false
+      bring(element, () => 0)
+    },
+    pressDown() {
+      followBottom()
+      conversation.markSeen()
+      box?.scrollTo({ top: 0, behavior: "smooth" })
+    },
+    attach(newBox, newContent) {
+      box = newBox
+      content = newContent
+      let height = newBox.clientHeight
+      const sizes = new ResizeObserver(() => {
+        // The on-screen keyboard: the newest message that was in sight stays in sight.
+        const resized = newBox.clientHeight !== height
+        height = newBox.clientHeight
+        if (resized && !atBottom.current) hold()
+        else keepPlace()
+      })
+      sizes.observe(newBox)
+      sizes.observe(newContent)
+      newBox.addEventListener("scroll", look, { passive: true })
+      const off = conversation.subscribe((state, old) => {
+        if (state.messages !== old.messages) countNew(state.messages, old.messages)
+      })
+      return () => {
+        off()
+        sizes.disconnect()
+        newBox.removeEventListener("scroll", look)
+        clearTimeout(unlight)
+        cancelAnimationFrame(frame)
+        box = null
+        content = null
+        held = null
+      }
+    },
+  }
+}

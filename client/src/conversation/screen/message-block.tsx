@@ -1,0 +1,73 @@
+import { memo } from "react"
+import { MessageRow, type MessageRowProps } from "../render/message-row.tsx"
+import { holds, type ListBlock } from "./list-entries.ts"
+import css from "./message-block.module.css"
+import { type MessageId, type RowMarks, useRowMarks } from "./open-screen.ts"
+
+/** What all rows of the chat have in common. */
+export type SharedRowProps = Pick<
+  MessageRowProps,
+  "actions" | "myId" | "myUsername" | "chatKey" | "isGroup" | "isChannel" | "isAdmin"
+>
+
+interface Props {
+  block: ListBlock
+  shared: SharedRowProps
+}
+
+/** A guess at a row's height, for blocks that were never near the window. */
+const ROW_PX = 56
+
+const NO_TRANSLATIONS: RowMarks["translations"] = {}
+
+/** Marks of other blocks' rows count as none. */
+function useMarks({ entries }: ListBlock): RowMarks {
+  const own = (id: MessageId | null) => (id !== null && entries.some((entry) => holds(entry, id)) ? id : null)
+  return useRowMarks(({ highlighted, picked, textPick, translations }) => ({
+    highlighted: own(highlighted),
+    picked: own(picked),
+    textPick: own(textPick),
+    translations: Object.keys(translations).some((id) => own(Number(id))) ? translations : NO_TRANSLATIONS,
+  }))
+}
+
+/** Rows that the browser lays out only when they come near the window. */
+export const MessageBlock = memo(function MessageBlock({ block, shared }: Props) {
+  const { highlighted, picked, textPick, translations } = useMarks(block)
+  const { myId, isGroup } = shared
+  return (
+    <div className={css.block} style={{ containIntrinsicHeight: `auto ${block.entries.length * ROW_PX}px` }}>
+      {block.entries.map((entry) => {
+        const { key, message, day, unread, first, last, delivered } = entry
+        const showSender = isGroup && first && message.type !== "system"
+        return [
+          day && (
+            <div key={`${key}/day`} className={css.day}>
+              <span>{day}</span>
+            </div>
+          ),
+          unread && (
+            <div key={`${key}/unread`} id="unread-sep" className={css.unread}>
+              <span>Непрочитанные сообщения</span>
+            </div>
+          ),
+          <MessageRow
+            key={key}
+            {...shared}
+            msg={message}
+            mine={message.sender_id === myId}
+            showSender={showSender}
+            showAvatar={isGroup && last}
+            first={first}
+            last={last}
+            delivered={delivered}
+            highlighted={holds(entry, highlighted)}
+            picked={holds(entry, picked)}
+            textPick={holds(entry, textPick)}
+            translation={translations[message.id] ?? null}
+          />,
+        ]
+      })}
+    </div>
+  )
+})

@@ -1,0 +1,167 @@
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
+import { useStore } from "zustand"
+import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
+import { useAction } from "@/core/use-action.ts"
+import { useApp } from "@/core/use-app.ts"
+import { hasServerId } from "../shared/message.ts"
+import { takePendingJump } from "../shared/pending-jump.ts"
+import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
+import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
+import { MessageBlock, type SharedRowProps } from "./message-block.tsx"
+import css from "./message-list.module.css"
+import { type MessageId, useChat, useChatFlags, useMessages, useOpenScreen } from "./open-screen.ts"
+import { useRowActions } from "./row-actions.ts"
+import { slots } from "./slots.ts"
+import { firstUnread } from "./unread.ts"
+
+const SKELETON = [62, 40, 74, 33, 55, 46]
+/** Time for the rows of a list that was just loaded to take their places. */
+const JUMP_PAUSE_MS = 30
+
+/** Blocks whose rows didn't change stay the same objects, and are not drawn again. */
+function useBlocks(anchor: MessageId | null): ListBlock[] {
+  const messages = useMessages((state) => state.messages)
+  const deliveredId = useChat((chat) => chat.delivered_id ?? 0)
+  const drawn = useRef<{ entries: ListEntry[]; blocks: ListBlock[] }>({ entries: [], blocks: [] })
+  return useMemo(() => {
+    const entries = listEntries(messages, { deliveredId, anchor }, drawn.current.entries)
+    drawn.current = { entries, blocks: listBlocks(entries, drawn.current.blocks) }
+    return drawn.current.blocks
+  }, [messages, deliveredId, anchor])
+}
+
+function useSharedRowProps(): SharedRowProps {
+  const actions = useRowActions()
+  const chatKey = useMessages((state) => state.chatKey)
+  const { isGroup, isChannel, isAdmin } = useChatFlags()
+  const { myId, username } = useApp(({ user }) => ({ myId: user.id, username: user.username }))
+  const myUsername = isGroup ? username : null
+  return useMemo(
+    () => ({ actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername }),
+    [actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername],
+  )
+}
+
+/** The place of the unread messages is looked up once, when the first page is there. */
+function useUnreadAnchor(): MessageId | null {
+  const screen = useOpenScreen()
+  // The engine's read mark sets the chat's own count to zero.
+  const [unread] = useState(() => screen.chat().unread ?? 0)
+  const [found, setFound] = useState<{ anchor: MessageId | null } | null>(null)
+  const ready = useMessages(({ loading, messages }) => !loading && messages.length > 0)
+  if (ready && !found) {
+    const { messages } = screen.conversation.getState()
+    setFound({ anchor: firstUnread(messages, unread, screen.app.getState().user.id) })
+  }
+  return found?.anchor ?? null
+}
+
+export const MessageList = memo(function MessageList() {
+  const screen = useOpenScreen()
+  const { list, conversation } = screen
+  const { loading, loadError, hasMore, count, lastId } = useMessages(({ messages, ...state }) => ({
+    loading: state.loading,
+    loadError: state.loadError,
+    hasMore: state.hasMore,
+    count: messages.length,
+    lastId: messages.at(-1)?.id,
+  }))
+  const { effectiveGate, isChannel, isAdmin } = useChatFlags()
+  const anchor = useUnreadAnchor()
+  const blocks = useBlocks(anchor)
+  const shared = useSharedRowProps()
+  const box = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+  const banned = effectiveGate === "CHAT_BANNED"
+  const [loadMore, loadingMore] = useAction(conversation.loadMore)
+  const [retry, retrying] = useRetry()
+
+  useLayoutEffect(() => list.attach(box.current!, content.current!), [list])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each of them moves the bottom
+  useLayoutEffect(() => list.settle(), [list, count, lastId, loading])
+
+  useLayoutEffect(() => {
+    const divider = anchor === null ? null : document.getElementById("unread-sep")
+    if (divider) list.showFrom(divider)
+  }, [anchor, list])
+
+  useEffect(() => {
+    if (loading) return
+    const target = takePendingJump(screen.chatId)
+    if (target === null) return
+    const timer = setTimeout(() => void screen.tools.findMessage(target), JUMP_PAUSE_MS)
+    return () => clearTimeout(timer)
+  }, [loading, screen, list])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reports what the change has brought
+  useEffect(() => {
+    if (!isChannel) return
+    const posts = conversation.getState().messages.filter((post) => hasServerId(post) && post.type !== "system")
+    conversation.reportViews(posts.map(({ id }) => id))
+  }, [isChannel, conversation, count, lastId])
+
+  const { SponsoredPost } = slots
+  const chat = useChat((one) => (SponsoredPost && isChannel ? one : null))
+  const isEmpty = count === 0
+  return (
+    <div className={css.area}>
+      {/* The class tells the link guard that its links come from other people. */}
+      <div ref={box} className={`messages ${css.box}`} role="log" aria-label="Сообщения">
+        <div className={css.content}>
+          {loading && isEmpty && !banned && <Skeleton />}
+          {!loading && loadError && !isEmpty && (
+            <button type="button" className={css.notice} disabled={retrying} onClick={() => void retry()}>
+              {retrying && <Spinner size={14} />}
+              Нет соединения — показаны сохранённые сообщения. Обновить
+            </button>
+          )}
+          {hasMore && !banned && (
+            <button type="button" className={css.notice} disabled={loadingMore} onClick={() => void loadMore()}>
+              {loadingMore && <Spinner size={14} />}
+              Загрузить раньше
+            </button>
+          )}
+          {!loading && isEmpty && loadError && <NoConnection retrying={retrying} onRetry={() => void retry()} />}
+          {effectiveGate && (banned || !loading) && <GatePanel gate={effectiveGate} />}
+          {!loading && isEmpty && !loadError && !effectiveGate && <EmptyChat />}
+          <div ref={content} className={css.rows}>
+            {!banned && blocks.map((block) => <MessageBlock key={block.id} block={block} shared={shared} />)}
+          </div>
+          {SponsoredPost && chat && !isAdmin && !loading && !isEmpty && <SponsoredPost chat={chat} />}
+        </div>
+      </div>
+      <DownButton />
+    </div>
+  )
+})
+
+function useRetry() {
+  const { conversation } = useOpenScreen()
+  const toast = useToast()
+  return useAction(async () => {
+    if (!(await conversation.reload())) toast("Нет соединения с сервером — проверьте интернет или VPN", "error")
+  })
+}
+
+function Skeleton() {
+  return (
+    <div className={css.skeleton} aria-hidden="true">
+      {SKELETON.map((width, index) => (
+        <i key={width} className={index % 3 === 1 ? css.mine : undefined} style={{ width: `${width}%` }} />
+      ))}
+    </div>
+  )
+}
+
+function DownButton() {
+  const { list } = useOpenScreen()
+  const { away, fresh } = useStore(list)
+  if (!away && fresh === 0) return null
+  return (
+    <button type="button" className={css.down} title="Вниз" aria-label="Вниз" onClick={list.pressDown}>
+      <Icon name="arrowDown" size={20} />
+      {fresh > 0 && <span className={`badge ${css.fresh}`}>{fresh > 99 ? "99+" : fresh}</span>}
+    </button>
+  )
+}

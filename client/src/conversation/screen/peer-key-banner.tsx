@@ -1,0 +1,58 @@
+import { memo, useEffect, useState } from "react"
+import { Icon } from "@/core/ui/kit.ts"
+import { useApp } from "@/core/use-app.ts"
+import { acceptPeerKey, checkPeerKey } from "../shared/peer-keys.ts"
+import css from "./bars.module.css"
+import { hasInfo } from "./chat-header.tsx"
+import type { OpenSheet } from "./chat-sheets.tsx"
+import { useChat } from "./open-screen.ts"
+
+interface Props {
+  /** The safety code can be checked there. */
+  infoOpen: boolean
+  onOpen: (sheet: OpenSheet) => void
+}
+
+/** The other side writes with a new key: somebody else could be there. */
+export const PeerKeyBanner = memo(function PeerKeyBanner({ infoOpen, onOpen }: Props) {
+  const myId = useApp((app) => app.user.id)
+  const { peerId, pub, name } = useChat(({ type, saved, peer }) => {
+    const isPerson = type === "direct" && !saved
+    return { peerId: isPerson ? peer?.id : undefined, pub: peer?.identity_pub, name: peer?.display_name }
+  })
+  const [changed, setChanged] = useState<{ wasVerified: boolean } | null>(null)
+  useEffect(() => {
+    if (infoOpen) return
+    const check = checkPeerKey(myId, peerId, pub)
+    setChanged(check.state === "changed" ? { wasVerified: check.wasVerified } : null)
+  }, [myId, peerId, pub, infoOpen])
+
+  if (!changed || !peerId || !pub) return null
+  const accept = () => {
+    acceptPeerKey(myId, peerId, pub)
+    setChanged(null)
+  }
+  return (
+    <div className={`${css.warning} ${css.amber}`} role="alert">
+      <Icon name="key" size={20} />
+      <div>
+        <b>Ключ шифрования {name || "собеседника"} изменился</b>
+        <p>
+          {changed.wasVerified
+            ? "Вы проверяли прежний код безопасности — сверьте новый, прежде чем писать важное."
+            : "Так бывает после переустановки или смены телефона. Если сомневаетесь — сверьте код безопасности при встрече или по звонку."}
+        </p>
+        <div className={css.buttons}>
+          {hasInfo(false) && (
+            <button type="button" className="btn amber sm" onClick={() => onOpen("info")}>
+              Сверить код
+            </button>
+          )}
+          <button type="button" className="btn ghost sm" onClick={accept}>
+            Понятно
+          </button>
+        </div>
+      </div>
+    </div>
+  )
+})

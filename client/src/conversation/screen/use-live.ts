@@ -1,0 +1,36 @@
+import type { Chat } from "@contract/chat.ts"
+import { useEffect, useState } from "react"
+import { useAppStore } from "@/core/use-app.ts"
+import { slots } from "./slots.ts"
+
+export interface LiveState {
+  chat_id: number
+  live?: boolean
+  host?: { id: number }
+  title?: string
+  viewers?: number
+}
+
+/** The broadcast that runs in the chat. */
+export function useLive({ id, type }: Chat): LiveState | null {
+  const app = useAppStore()
+  const [live, setLive] = useState<LiveState | null>(null)
+  const canBeLive = slots.LiveViewerScreen !== undefined && (type === "channel" || type === "group")
+  useEffect(() => {
+    if (!canBeLive) return
+    const { on, emit } = app.getState()
+    const stops = [
+      on("live:state", (event: LiveState) => {
+        if (event.chat_id === id) setLive(event.live ? event : null)
+      }),
+      on("live:viewers", ({ chat_id, viewers }: LiveState) => {
+        if (chat_id === id) setLive((old) => old && { ...old, viewers })
+      }),
+    ]
+    emit("live:peek", { chat_id: id })
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [app, id, canBeLive])
+  return live
+}
