@@ -1,0 +1,124 @@
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useState } from "react"
+import { cls } from "@/core/ui/cls.ts"
+import { raise } from "@/core/window-events.ts"
+import { botMarkdownToHtml, type HtmlNode, hasMarkdown, markdownToHtml, parseSafeHtml } from "./markup.ts"
+import css from "./rich-text.module.css"
+
+// The keys of what is drawn tell its place in the text: a spoiler that was opened stays open when the text is drawn again.
+
+/** Punctuation at the end belongs to the address. */
+const URL_PATTERN = /(https?:\/\/[^\s<]+)/
+const MENTION_PATTERN = /(^|[\s(«"'])@([a-z]\w{3,31})(?!\w)/gi
+
+/** A text of a person, with their formatting marks. */
+export function RichText({ text }: { text?: string | null }) {
+  if (!text) return null
+  return (
+    <span className={css.text}>
+      {hasMarkdown(text) ? renderHtmlTree(parseSafeHtml(markdownToHtml(text))) : linkify(text)}
+    </span>
+  )
+}
+
+/** A text that names its own way of formatting. */
+export function BotText({ text, parseMode }: { text?: string | null; parseMode?: string | null }) {
+  if (!text) return null
+  const mode = parseMode?.toLowerCase()
+  const html = mode === "html" ? text : botMarkdownToHtml(text, mode === "markdownv2")
+  return <span className={css.text}>{mode ? renderHtmlTree(parseSafeHtml(html)) : linkify(text)}</span>
+}
+
+export const openHandle = (name: string) => raise("vm:open-handle", name)
+
+function linkify(text: string, key = ""): ReactNode[] {
+  if (!text.includes("://")) return linkMentions(text, key)
+  return text.split(URL_PATTERN).flatMap((piece, index) => {
+    const own = `${key}.${index}`
+    if (index % 2 === 0) return linkMentions(piece, own)
+    return (
+      <a key={own} href={piece} target="_blank" rel="noopener noreferrer">
+        {piece}
+      </a>
+    )
+  })
+}
+
+function linkMentions(text: string, key: string): ReactNode[] {
+  if (!text.includes("@")) return text ? [text] : []
+  const pieces: ReactNode[] = []
+  let from = 0
+  for (const { 0: whole, 1: before = "", 2: name = "", index } of text.matchAll(MENTION_PATTERN)) {
+    pieces.push(text.slice(from, index + before.length), <Mention key={`${key}@${index}`} name={name} />)
+    from = index + whole.length
+  }
+  return [...pieces, text.slice(from)]
+}
+
+function pressByKey(event: KeyboardEvent<HTMLElement>) {
+  if (event.key !== "Enter" && event.key !== " ") return
+  event.preventDefault()
+  event.currentTarget.click()
+}
+
+function Mention({ name }: { name: string }) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: it has no address of its own
+    <span className={css.mention} role="link" tabIndex={0} onClick={() => openHandle(name)} onKeyDown={pressByKey}>
+      @{name}
+    </span>
+  )
+}
+
+function Spoiler({ children }: { children: ReactNode }) {
+  const [open, setOpen] = useState(false)
+  if (open) return <span className={cls(css.spoiler, css.open)}>{children}</span>
+  const show = (event: MouseEvent) => {
+    // Not the link around it.
+    event.preventDefault()
+    setOpen(true)
+  }
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a button can't break into lines
+    <span
+      className={css.spoiler}
+      role="button"
+      tabIndex={0}
+      aria-label="Скрытый текст"
+      onClick={show}
+      onKeyDown={pressByKey}
+    >
+      <span className={css.hidden}>{children}</span>
+    </span>
+  )
+}
+
+function renderHtmlTree({ children }: HtmlNode, key = "n", inLink = false): ReactNode[] {
+  return children.flatMap((child, index) => {
+    const own = `${key}.${index}`
+    if (typeof child === "string") return inLink ? [child] : linkify(child, own)
+    const { kind, href } = child
+    // A link within a link would leave open which of the two a press opens.
+    const isLink = kind === "a" && Boolean(href) && !inLink
+    const inner = renderHtmlTree(child, own, inLink || isLink)
+    switch (kind) {
+      case "br":
+        return <br key={own} />
+      case "spoiler":
+        return <Spoiler key={own}>{inner}</Spoiler>
+      case "a":
+        return isLink ? (
+          <a key={own} href={href!} target="_blank" rel="noopener noreferrer">
+            {inner}
+          </a>
+        ) : (
+          inner
+        )
+      case null:
+        return inner
+      default: {
+        const Tag = kind
+        return <Tag key={own}>{inner}</Tag>
+      }
+    }
+  })
+}
