@@ -22,4 +22,3 @@ export const reportTargetForChat = (_chat: Chat, _messages: never[], _myId: numb
 
 /** Own deals with something new in them. */
 export const countP2pUnread = (_overview: P2pOverview) => 0
-export const fmtVlm = (amount: number, digits = 2) => amount.toLocaleString("ru-RU", { maximumFractionDigits: digits })

@@ -1,5 +1,5 @@
 import type { P2pOrder, P2pOverview } from "@contract/p2p.ts"
-import { fmtVlm } from "./neighbours.ts"
+import { fmtVlm } from "@/wallet/shared/money.ts"
 
 const WAITS: Partial<Record<P2pOrder["status"], string>> = {
   awaiting_payment: "ждёт оплату",

@@ -109,52 +109,71 @@ export function trackDrag(
   return () => finish("lost")
 }
 
-export interface LongPressOptions {
+export interface PressOptions {
   ms?: number
   /** A pointer that goes farther than this is no press, px. */
   slop?: number
+}
+
+export interface Press {
+  fired: boolean
+  stop: () => void
+}
+
+/**
+ * Waits for one press to last: call it in `onPointerDown`. The click of a press that fired is swallowed. For long lists,
+ * whose rows need no state of their own then; everything else has `useLongPress`.
+ */
+export function trackPress<E extends HTMLElement>(
+  { nativeEvent: down, currentTarget: element }: ReactPointerEvent<E>,
+  onLongPress: (event: MouseEvent, element: E) => void,
+  { ms = 450, slop = 10 }: PressOptions = {},
+): Press {
+  const listeners = new AbortController()
+  const press: Press = { fired: false, stop: () => {} }
+  if (down.button !== 0 || !down.isPrimary) return press
+  const timer = setTimeout(() => {
+    press.fired = true
+    onLongPress(down, element)
+  }, ms)
+  press.stop = () => {
+    clearTimeout(timer)
+    listeners.abort()
+  }
+  const move = (at: PointerEvent) => {
+    if (Math.hypot(at.clientX - down.clientX, at.clientY - down.clientY) > slop) clearTimeout(timer)
+  }
+  const end = () => {
+    press.stop()
+    if (press.fired) swallowNextClick()
+  }
+  const options = { capture: true, signal: listeners.signal }
+  window.addEventListener("pointermove", move, options)
+  window.addEventListener("pointerup", end, options)
+  window.addEventListener("pointercancel", end, options)
+  // A second finger.
+  window.addEventListener("pointerdown", end, options)
+  return press
+}
+
+export interface LongPressOptions extends PressOptions {
   /** The right mouse button and the system's own long press count too; the system menu stays away. */
   contextMenu?: boolean
 }
 
-/** Handlers for the element. The click of a press that fired is swallowed. */
+/** Handlers for the element. */
 export function useLongPress<E extends HTMLElement = HTMLElement>(
   onLongPress: (event: MouseEvent, element: E) => void,
-  { ms = 450, slop = 10, contextMenu = false }: LongPressOptions = {},
+  { contextMenu = false, ...options }: LongPressOptions = {},
 ) {
   const current = useRef(onLongPress)
   current.current = onLongPress
-  const press = useRef({ fired: false, stop: () => {} })
+  const press = useRef<Press>({ fired: false, stop: () => {} })
   useEffect(() => () => press.current.stop(), [])
 
   const onPointerDown = (event: ReactPointerEvent<E>) => {
     press.current.stop()
-    press.current.fired = false
-    if (event.button !== 0 || !event.isPrimary) return
-    const element = event.currentTarget
-    const down = event.nativeEvent
-    const listeners = new AbortController()
-    const timer = setTimeout(() => {
-      press.current.fired = true
-      current.current(down, element)
-    }, ms)
-    press.current.stop = () => {
-      clearTimeout(timer)
-      listeners.abort()
-    }
-    const move = (at: PointerEvent) => {
-      if (Math.hypot(at.clientX - down.clientX, at.clientY - down.clientY) > slop) clearTimeout(timer)
-    }
-    const end = () => {
-      press.current.stop()
-      if (press.current.fired) swallowNextClick()
-    }
-    const options = { capture: true, signal: listeners.signal }
-    window.addEventListener("pointermove", move, options)
-    window.addEventListener("pointerup", end, options)
-    window.addEventListener("pointercancel", end, options)
-    // A second finger.
-    window.addEventListener("pointerdown", end, options)
+    press.current = trackPress(event, (down, element) => current.current(down, element), options)
   }
 
   const onContextMenu = (event: ReactMouseEvent<E>) => {
