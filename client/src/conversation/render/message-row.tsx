@@ -1,8 +1,18 @@
 import type { BotButton } from "@contract/message.ts"
-import { memo } from "react"
+import { type CSSProperties, memo, type ReactNode } from "react"
 import type { ChatKey } from "@/core/chat-keys.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { Avatar, Icon, PremiumStar } from "@/core/ui/kit.ts"
+import { nameHue } from "@/core/ui/person.ts"
 import type { MediaBox } from "../screen/slots.ts"
-import type { ChatMessage } from "../shared/message.ts"
+import { type ChatMessage, hasServerId } from "../shared/message.ts"
+import { BotButtons } from "./bot-buttons.tsx"
+import { BubbleContent, captionOf } from "./bubble-content.tsx"
+import { CommentsButton, FailedBar, MetaLine, PostChips, Quote, ReactionsRow, StoryQuote } from "./bubble-parts.tsx"
+import { bubbles } from "./bubbles.ts"
+import css from "./message-row.module.css"
+import { onBubbleDoubleClick, onBubbleMenu, onBubblePress } from "./row-gestures.ts"
+import { Translation } from "./translation.tsx"
 
 /** Where something was pressed, in px of the window. */
 export interface Point {
@@ -62,7 +72,146 @@ export interface MessageRowProps {
   topicTag?: { title: string; color: string } | null
 }
 
+/** What stands in place of a whole row. */
+function standsAlone({ msg, mine, actions, myId }: MessageRowProps): ReactNode {
+  const { payload, meta } = msg
+  const { CallBubble, CallRequestBubble, GiftCard, EscrowMsgCard } = bubbles
+  const call = { msg, mine, onCallBack: actions.onCallBack }
+  switch (payload.t) {
+    case "system":
+      if (meta.call && CallBubble) return <CallBubble {...call} />
+      if (meta.call_request && CallRequestBubble) return <CallRequestBubble {...call} />
+      break
+    case "gift":
+      if (GiftCard) return <GiftCard msg={msg} gift={payload.gift} myId={myId} />
+      break
+    case "escrow":
+      if (EscrowMsgCard) return <EscrowMsgCard msg={msg} escrow={payload.escrow} />
+      break
+    default:
+      return null
+  }
+  return (
+    <div id={`msg-${msg.id}`} className={css.notice}>
+      <span>{payload.text || (payload.t === "escrow" ? "Сделка" : "")}</span>
+    </div>
+  )
+}
+
+const failedPartOf = (msg: ChatMessage) => (msg.failed ? msg : msg.albumItems?.find((part) => part.failed))
+
+function isMentioned({ msg, mine, myUsername }: MessageRowProps): boolean {
+  if (mine) return false
+  if (msg.meta.mention_all) return true
+  const text = captionOf(msg)
+  return Boolean(myUsername && text.includes("@") && new RegExp(`(?:^|\\W)@${myUsername}(?!\\w)`, "i").test(text))
+}
+
 /** One message with all that surrounds it. */
-export const MessageRow = memo(function MessageRow({ msg }: MessageRowProps) {
-  return <div id={`msg-${msg.id}`} />
+export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
+  const { msg, mine, actions, isGroup, isChannel, first = true, last = true, selecting, selected } = props
+  const alone = standsAlone(props)
+  if (alone) return alone
+  const own = mine && !isChannel
+  const failed = own ? failedPartOf(msg) : undefined
+  const row = cls(
+    css.row,
+    own && css.own,
+    isChannel && css.post,
+    isGroup && !mine && css.withFace,
+    first && css.first,
+    last && css.last,
+    props.highlighted && css.highlighted,
+    msg.pending && css.pending,
+    selecting && css.selecting,
+  )
+  const bubble = cls(
+    css.bubble,
+    Boolean(failed) && css.failed,
+    props.picked && css.picked,
+    props.textPick && css.textPick,
+    isMentioned(props) && css.mentioned,
+  )
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only while messages are being selected
+    // biome-ignore lint/a11y/useKeyWithClickEvents: only while messages are being selected
+    <div
+      id={`msg-${msg.id}`}
+      className={row}
+      onClick={selecting ? () => hasServerId(msg) && actions.onSelect?.(msg) : undefined}
+    >
+      {selecting && (
+        <span className={cls(css.mark, selected && css.selected)}>{selected && <Icon name="check" size={14} />}</span>
+      )}
+      {isGroup && !mine && props.showAvatar && <Avatar user={msg.sender} size={32} className={css.face} />}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: what the gestures do is in the message menu too */}
+      <div
+        className={bubble}
+        onPointerDown={(event) => onBubblePress(event, props)}
+        onContextMenu={(event) => onBubbleMenu(event, props)}
+        onDoubleClick={(event) => onBubbleDoubleClick(event, props)}
+      >
+        <Bubble {...props} />
+      </div>
+      {failed && <FailedBar part={failed} msg={msg} actions={actions} />}
+    </div>
+  )
 })
+
+function Bubble(props: MessageRowProps) {
+  const { msg, mine, actions, isChannel, isAdmin, topicTag, translation } = props
+  const { meta, payload, reactions, replyTo } = msg
+  const access = isChannel && payload.t !== "locked" ? meta.access : undefined
+  const { LinkButton } = bubbles
+  const line = <MetaLine {...props} />
+  // Below these the time has a line of its own, else it shares the last one of the text.
+  const below =
+    translation ||
+    meta.buttons?.length ||
+    (meta.link_button?.url && LinkButton) ||
+    meta.paid ||
+    access ||
+    reactions.length
+  return (
+    <>
+      {topicTag && (
+        <div className={css.topic} style={{ color: topicTag.color }}>
+          # {topicTag.title}
+        </div>
+      )}
+      {props.showSender && !mine && (
+        <div className={css.sender} style={{ "--hue": nameHue(msg.sender.display_name) } as CSSProperties}>
+          {msg.sender.display_name}
+          <PremiumStar user={msg.sender} size={12} />
+        </div>
+      )}
+      {meta.forward?.from && (
+        <div className={css.forward}>
+          <Icon name="forward" size={13} />
+          Переслано от {meta.forward.from}
+        </div>
+      )}
+      {replyTo && <Quote quote={replyTo} onPress={actions.onQuoteClick} />}
+      {payload.t === "text" && payload.story && <StoryQuote story={payload.story} mine={mine} />}
+      <BubbleContent {...props} end={below ? null : line} />
+      {translation && <Translation translation={translation} onHide={() => actions.onHideTranslation?.(msg)} />}
+      {meta.buttons && (
+        <BotButtons
+          buttons={meta.buttons}
+          onPress={actions.onBotButton && ((one) => actions.onBotButton?.(one, msg))}
+        />
+      )}
+      {meta.link_button?.url && LinkButton && <LinkButton msg={msg} />}
+      {(meta.paid || access) && <PostChips paid={meta.paid} access={access} isAdmin={isAdmin} />}
+      {below && (
+        <div className={css.foot}>
+          <ReactionsRow reactions={reactions} onReact={(emoji, at) => actions.onReact?.(msg, emoji, at)} />
+          {line}
+        </div>
+      )}
+      {actions.onComments && hasServerId(msg) && !props.selecting && (
+        <CommentsButton count={msg.comments} onPress={() => actions.onComments?.(msg)} />
+      )}
+    </>
+  )
+}

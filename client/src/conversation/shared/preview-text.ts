@@ -23,7 +23,7 @@ export const stripMarkdown = (text: string): string =>
 export const isViewOnce = ({ meta, payload }: Shown): boolean =>
   Boolean(meta?.once || ("once" in payload && payload.once))
 
-const isSticker = (text: string) => /^::stk:[a-z0-9_-]+$/.test(text.trim())
+export const isSticker = (text: string) => /^::stk:[a-z0-9_-]+$/.test(text.trim())
 
 /** One line for the chat list, quotes and notifications; empty for none. */
 export function previewText(message: Shown | null | undefined): string {
