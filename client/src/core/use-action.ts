@@ -1,8 +1,14 @@
 import { useCallback, useRef, useState } from "react"
 import { useToast } from "./ui/kit.ts"
+import type { ShowToast } from "./ui/toasts.tsx"
 
 /** Failures the person caused themselves by saying no: they need no toast. */
 const SILENT = new Set(["CANCELLED", "PASSWORD_CANCELLED", "STAFF_CANCELLED"])
+
+export function tellFailure(toast: ShowToast, error: unknown): void {
+  const { code, name, message } = error as { code?: string; name?: string; message?: string }
+  if (name !== "AbortError" && !SILENT.has(code ?? "")) toast(message || "Не получилось", "error")
+}
 
 /**
  * `const [save, busy] = useAction(async () => { … })`: a second press while it runs does nothing, a failure is shown
@@ -26,8 +32,7 @@ export function useAction<A extends unknown[]>(
         await current.current(...args)
         return true
       } catch (error) {
-        const { code, name, message } = error as { code?: string; name?: string; message?: string }
-        if (name !== "AbortError" && !SILENT.has(code ?? "")) toast(message || "Не получилось", "error")
+        tellFailure(toast, error)
         return false
       } finally {
         running.current = false

@@ -1,16 +1,13 @@
 import type { ReactNode } from "react"
 import { REVIEW_MODE } from "@/core/config.ts"
 import { Icon } from "@/core/ui/kit.ts"
-import { type ChatMessage, hasServerId } from "../shared/message.ts"
+import { captionOf } from "../shared/copy-text.ts"
+import { hasServerId } from "../shared/message.ts"
 import { isSticker, isViewOnce, previewText } from "../shared/preview-text.ts"
 import { BotText, RichText } from "../shared/rich-text.tsx"
 import css from "./bubble-content.module.css"
 import { bubbles } from "./bubbles.ts"
 import type { MessageRowProps } from "./message-row.tsx"
-
-/** The text of a message, or what is written under its media. */
-export const captionOf = ({ payload, albumItems }: ChatMessage): string =>
-  (albumItems ? albumItems.find((part) => part.payload.text)?.payload.text : payload.text) ?? ""
 
 interface ContentProps extends MessageRowProps {
   /** Follows the last line of the text. */

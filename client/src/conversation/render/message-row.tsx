@@ -5,9 +5,10 @@ import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Icon, PremiumStar } from "@/core/ui/kit.ts"
 import { nameHue } from "@/core/ui/person.ts"
 import type { MediaBox } from "../screen/slots.ts"
+import { captionOf } from "../shared/copy-text.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { BotButtons } from "./bot-buttons.tsx"
-import { BubbleContent, captionOf } from "./bubble-content.tsx"
+import { BubbleContent } from "./bubble-content.tsx"
 import { CommentsButton, FailedBar, MetaLine, PostChips, Quote, ReactionsRow, StoryQuote } from "./bubble-parts.tsx"
 import { bubbles } from "./bubbles.ts"
 import css from "./message-row.module.css"
@@ -22,11 +23,11 @@ export interface Point {
 
 /** What the rows ask of the screen; what is missing is not offered. One object for all rows: a new one redraws them. */
 export interface RowActions {
-  /** A touch that stayed, or a click for the context menu. */
-  onLongPress?(msg: ChatMessage, press: MouseEvent): void
+  /** A touch that stayed, or a click for the context menu, and the bubble that it fell on. */
+  onLongPress?(msg: ChatMessage, press: MouseEvent, bubble: HTMLElement): void
   onReact?(msg: ChatMessage, emoji: string, at: Point): void
   onDoubleTap?(msg: ChatMessage, at: Point): void
-  onSwipeReply?(msg: ChatMessage): void
+  onSwipeReply?: (msg: ChatMessage) => void
   onQuoteClick?(id: number): void
   onOpenMedia?(box: MediaBox): void
   onBotButton?(button: BotButton, msg: ChatMessage): void

@@ -15,9 +15,9 @@ let press: Press | null = null
 
 export const clearSelection = () => getSelection()?.removeAllRanges()
 
-function open({ msg, actions, selecting }: Row, event: MouseEvent): void {
+function open({ msg, actions, selecting }: Row, event: MouseEvent, bubble: HTMLElement): void {
   clearSelection()
-  if (!selecting) actions.onLongPress?.(msg, event)
+  if (!selecting) actions.onLongPress?.(msg, event, bubble)
   else if (hasServerId(msg)) actions.onSelect?.(msg)
 }
 
@@ -29,12 +29,12 @@ export function onBubblePress(event: ReactPointerEvent<HTMLElement>, row: Row): 
   const stopSwipe = trackSwipe(event, row)
   press = trackPress(event, (down, bubble) => {
     stopSwipe()
-    if (bubble.isConnected) open(row, down)
+    if (bubble.isConnected) open(row, down, bubble)
   })
 }
 
 /** The right mouse button, and the system's own long press. */
-export function onBubbleMenu(event: ReactMouseEvent, row: Row): void {
+export function onBubbleMenu(event: ReactMouseEvent<HTMLElement>, row: Row): void {
   if (row.textPick) return
   event.preventDefault()
   const held = press
@@ -42,7 +42,7 @@ export function onBubbleMenu(event: ReactMouseEvent, row: Row): void {
   // A held finger fires ours first and the system's a moment later.
   if (held?.fired) return
   held?.stop()
-  open(row, event.nativeEvent)
+  open(row, event.nativeEvent, event.currentTarget)
 }
 
 export function onBubbleDoubleClick(event: ReactMouseEvent, { msg, actions, selecting, textPick }: Row): void {

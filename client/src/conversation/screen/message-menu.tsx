@@ -1,4 +1,123 @@
+import { useLayoutEffect, useRef, useState } from "react"
+import { useStore } from "zustand"
+import { cls } from "@/core/ui/cls.ts"
+import { Icon, Layer } from "@/core/ui/kit.ts"
+import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { tellFailure } from "@/core/use-action.ts"
+import { hasServerId } from "../shared/message.ts"
+import { type MenuEntry, menuEntries } from "./menu-entries.ts"
+import { type MenuPlace, placeMenu } from "./menu-place.ts"
+import css from "./message-menu.module.css"
+import type { MenuTarget } from "./message-tools.ts"
+import { useOpenScreen } from "./open-screen.ts"
+import { PeopleSheet } from "./people-sheet.tsx"
+
+const QUICK_REACTIONS = ["👍", "❤️", "🔥", "😂", "😮", "😢", "👎", "🙏", "🦎", "🪙"]
+
 /** The menu of the pressed message with the sheets that it opens; mounted once in the screen. */
 export function MessageMenu() {
-  return null
+  const { menu, people } = useStore(useOpenScreen().tools)
+  return (
+    <>
+      {menu && <OpenMenu target={menu} />}
+      {people && <PeopleSheet {...people} />}
+    </>
+  )
+}
+
+function OpenMenu({ target }: { target: MenuTarget }) {
+  const screen = useOpenScreen()
+  const { tools } = screen
+  const { message } = target
+  const box = useRef<HTMLDivElement>(null)
+  const [entries] = useState(() => menuEntries(screen, target))
+  const [place, setPlace] = useState<MenuPlace | null>(null)
+  useDismiss(LEVELS.menu, tools.closeMenu)
+
+  useLayoutEffect(() => {
+    const { offsetWidth: width, offsetHeight: height } = box.current!
+    // The on-screen keyboard covers the page without making it smaller.
+    const window = { width: innerWidth, height: visualViewport?.height ?? innerHeight }
+    setPlace(placeMenu(target.box, { width, height }, window))
+  }, [target])
+  useModalFocus(box)
+
+  const run = async ({ run: action }: MenuEntry) => {
+    tools.closeMenu()
+    try {
+      await action?.()
+    } catch (error) {
+      tellFailure(screen.toast, error)
+    }
+  }
+  const own = message.reactions.find(({ me }) => me)?.emoji
+  const react = (emoji: string) => {
+    tools.closeMenu()
+    tools.react(message, emoji)
+  }
+
+  return (
+    <Layer>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}
+      <div
+        className={cls("msg-menu", css.backdrop)}
+        onClick={(event) => event.target === event.currentTarget && tools.closeMenu()}
+        onContextMenu={(event) => {
+          event.preventDefault()
+          if (event.target === event.currentTarget) tools.closeMenu()
+        }}
+      >
+        <div
+          ref={box}
+          className={cls("floating", css.menu, place && css.placed)}
+          style={{ left: place?.left, top: place?.top }}
+          role="dialog"
+          aria-label="Действия с сообщением"
+          tabIndex={-1}
+        >
+          {hasServerId(message) && !screen.flags().isBot && (
+            <div className={css.reactions}>
+              {QUICK_REACTIONS.map((emoji) => (
+                <button
+                  key={emoji}
+                  type="button"
+                  className={emoji === own ? css.own : undefined}
+                  aria-pressed={emoji === own}
+                  onClick={() => react(emoji)}
+                >
+                  {emoji}
+                </button>
+              ))}
+            </div>
+          )}
+          <div className={css.list} style={{ maxHeight: place?.listHeight }}>
+            {entries.map((entry) => {
+              const { icon, label, danger } = entry
+              const line = (
+                <>
+                  <Icon name={icon} size={19} />
+                  {label}
+                </>
+              )
+              return entry.run ? (
+                <button
+                  key={label}
+                  type="button"
+                  className={danger ? css.danger : undefined}
+                  onClick={() => void run(entry)}
+                >
+                  {line}
+                </button>
+              ) : (
+                <div key={label}>{line}</div>
+              )
+            })}
+          </div>
+        </div>
+      </div>
+    </Layer>
+  )
 }

@@ -1,22 +1,145 @@
 import { createStore, type StoreApi } from "zustand/vanilla"
+import { sleep } from "@/core/async.ts"
+import { linksIn } from "@/core/links.ts"
+import { tellFailure } from "@/core/use-action.ts"
+import type { HistoryWalk } from "../engine/conversation.ts"
 import type { Point } from "../render/message-row.tsx"
-import type { ChatMessage } from "../shared/message.ts"
-import type { OpenScreen } from "./open-screen.ts"
+import { captionOf } from "../shared/copy-text.ts"
+import { type ChatMessage, hasServerId } from "../shared/message.ts"
+import type { MessageId, OpenScreen } from "./open-screen.ts"
+
+/** What the menu was opened on. */
+export interface MenuTarget {
+  message: ChatMessage
+  /** The pressed part of an album. */
+  item?: ChatMessage
+  link?: string
+  /** The press fell on the link itself. */
+  onLink: boolean
+  at: Point
+  /** The bubble, in px of the window. */
+  box: DOMRect
+}
 
 export interface ToolsState {
+  menu: MenuTarget | null
+  /** Whose list of people is open: who has read a message, or who has reacted to it. */
+  people: { kind: "readers" | "reactors"; message: ChatMessage } | null
   /** A search through older messages that runs. */
   walk: { label: string; loaded: number; stop: () => void } | null
 }
 
 /** What can be done with single messages of the open chat. */
 export interface MessageTools extends StoreApi<ToolsState> {
-  openMenu(message: ChatMessage, press: MouseEvent): void
-  react(message: ChatMessage, emoji: string, at?: Point): void
+  openMenu(message: ChatMessage, press: MouseEvent, bubble: HTMLElement): void
+  closeMenu(): void
+  react(message: ChatMessage, emoji: string): void
+  /** Answers a double tap. */
+  love(message: ChatMessage): void
+  /** Sends again what failed of it. */
+  retry(message: ChatMessage): void
+  dropFailed(message: ChatMessage): void
   /** Shows a message wherever it is: older history is loaded until it is there. */
   findMessage(id: number): Promise<void>
+  /** Runs a search through older messages, with a way to stop it; none while another one runs. */
+  startWalk(label: string, run: (walk: Required<HistoryWalk>) => Promise<void>): Promise<void>
 }
 
-export function createMessageTools(_screen: Omit<OpenScreen, "tools">): MessageTools {
-  const store = createStore<ToolsState>(() => ({ walk: null }))
-  return { ...store, openMenu() {}, react() {}, async findMessage() {} }
+/** Time for the rows of a list that was just loaded to take their places. */
+const JUMP_PAUSE_MS = 30
+const nextFrame = () => new Promise(requestAnimationFrame)
+
+const partsOf = (message: ChatMessage) => message.albumItems ?? [message]
+export const failedParts = (message: ChatMessage) => partsOf(message).filter(({ failed }) => Boolean(failed))
+
+function linkOf(message: ChatMessage, pressed: HTMLAnchorElement | null): Pick<MenuTarget, "link" | "onLink"> {
+  if (/^https?:/.test(pressed?.href ?? "")) return { link: pressed!.href, onLink: true }
+  const link = linksIn(captionOf(message))[0] ?? message.meta.buttons?.find(({ url }) => url)?.url
+  return { link, onLink: false }
+}
+
+export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTools {
+  const { conversation, list, rows, toast } = screen
+  const store = createStore<ToolsState>(() => ({ menu: null, people: null, walk: null }))
+  const { getState: get, setState: set } = store
+  const ownReaction = ({ reactions }: ChatMessage) => reactions.find(({ me }) => me)?.emoji
+
+  const react = (message: ChatMessage, emoji: string) => {
+    if (!hasServerId(message)) return
+    if (ownReaction(message) !== emoji) navigator.vibrate?.([10, 30, 14])
+    conversation.react(message, emoji).catch((error) => tellFailure(toast, error))
+  }
+
+  const startWalk: MessageTools["startWalk"] = async (label, run) => {
+    if (get().walk) return
+    const abort = new AbortController()
+    const { signal } = abort
+    const show = (loaded: number) => set({ walk: { label, loaded, stop: () => abort.abort() } })
+    show(0)
+    try {
+      await run({ signal, onProgress: show })
+    } catch (error) {
+      if (!signal.aborted) tellFailure(toast, error)
+    } finally {
+      set({ walk: null })
+    }
+  }
+
+  const isLoaded = (id: MessageId) =>
+    conversation.getState().messages.some((message) => partsOf(message).some((part) => part.id === id))
+  const tellGone = () => toast("Это сообщение удалено")
+
+  return {
+    ...store,
+    react,
+    startWalk,
+
+    openMenu(message, press, bubble) {
+      const target = press.target as Element
+      const part = target.closest<HTMLElement>("[data-part]")?.dataset.part
+      set({
+        menu: {
+          message,
+          item: part ? message.albumItems?.find(({ id }) => String(id) === part) : undefined,
+          ...linkOf(message, target.closest("a")),
+          at: { x: press.clientX, y: press.clientY },
+          box: bubble.getBoundingClientRect(),
+        },
+      })
+      rows.setState({ picked: message.id, textPick: null })
+    },
+    closeMenu() {
+      set({ menu: null })
+      rows.setState({ picked: null })
+    },
+
+    love(message) {
+      if (ownReaction(message) !== "❤️") react(message, "❤️")
+    },
+
+    retry(message) {
+      for (const part of failedParts(message)) void conversation.retryMessage(part)
+    },
+    dropFailed(message) {
+      for (const { id } of failedParts(message)) conversation.removeLocal(id)
+    },
+
+    async findMessage(id) {
+      if (list.showMessage(id)) return
+      // It is there, but not among the rows that are drawn.
+      if (isLoaded(id)) return list.jumpTo(id)
+      const { messages, hasMore } = conversation.getState()
+      // Ids rise with time: where older messages are loaded, a missing one is gone.
+      const reaches = (page: ChatMessage[]) => page.some((message) => hasServerId(message) && message.id <= id)
+      if (!hasMore || reaches(messages)) return tellGone()
+      await startWalk("Ищем сообщение", async (walk) => {
+        await conversation.loadOlderUntil(reaches, walk)
+        if (walk.signal.aborted) return
+        if (!isLoaded(id)) return tellGone()
+        await nextFrame()
+        await sleep(JUMP_PAUSE_MS)
+        if (!walk.signal.aborted) list.jumpTo(id)
+      })
+    },
+  }
 }

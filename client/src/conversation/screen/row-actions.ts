@@ -1,6 +1,24 @@
+import { useMemo } from "react"
 import type { RowActions } from "../render/message-row.tsx"
+import { useChatFlags, useOpenScreen } from "./open-screen.ts"
 
 /** What the rows of the open chat offer: the same object until the reader's rights change. */
 export function useRowActions(): RowActions {
-  return {}
+  const { tools, composer, conversation } = useOpenScreen()
+  const { canWrite, isBot, blockState } = useChatFlags()
+  const canAnswer = canWrite && !isBot && !blockState
+  return useMemo(
+    () => ({
+      onLongPress: tools.openMenu,
+      onReact: tools.react,
+      onDoubleTap: isBot ? undefined : tools.love,
+      onSwipeReply: canAnswer ? composer.startReply : undefined,
+      onQuoteClick: tools.findMessage,
+      onVote: conversation.vote,
+      onClosePoll: conversation.closePoll,
+      onRetry: tools.retry,
+      onRemove: tools.dropFailed,
+    }),
+    [tools, composer, conversation, canAnswer, isBot],
+  )
 }

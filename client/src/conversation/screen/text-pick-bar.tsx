@@ -1,4 +1,39 @@
+import { copyToClipboard } from "@/core/links.ts"
+import { clearSelection } from "../render/row-gestures.ts"
+import { useOpenScreen, useRowMarks } from "./open-screen.ts"
+import css from "./strips.module.css"
+
 /** Stands above the composer while words of a message are being selected. */
 export function TextPickBar() {
-  return null
+  const { rows, toast } = useOpenScreen()
+  const isOpen = useRowMarks(({ textPick }) => textPick !== null)
+  if (!isOpen) return null
+  const finish = () => {
+    clearSelection()
+    rows.setState({ textPick: null })
+  }
+  const copy = async () => {
+    const words = String(getSelection() ?? "").trim()
+    if (!words) return toast("Сначала выделите слова", "error")
+    if (!(await copyToClipboard(words))) return toast("Не удалось скопировать", "error")
+    toast("Скопировано")
+    finish()
+  }
+  return (
+    // A press must not take the selection away before it is copied.
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the selection
+    <div
+      className={css.strip}
+      onPointerDown={(event) => event.preventDefault()}
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <span className={css.text}>Выделите слова</span>
+      <button type="button" onClick={() => void copy()}>
+        Копировать
+      </button>
+      <button type="button" onClick={finish}>
+        Готово
+      </button>
+    </div>
+  )
 }

@@ -1,4 +1,24 @@
+import { useEffect } from "react"
+import { useStore } from "zustand"
+import { Spinner } from "@/core/ui/kit.ts"
+import { useOpenScreen } from "./open-screen.ts"
+import css from "./strips.module.css"
+
 /** Tells of the search through older messages that runs, and stops it. */
 export function WalkStrip() {
-  return null
+  const { tools } = useOpenScreen()
+  const walk = useStore(tools, (state) => state.walk)
+  useEffect(() => () => tools.getState().walk?.stop(), [tools])
+  if (!walk) return null
+  return (
+    <div className={css.strip} role="status">
+      <Spinner size={16} />
+      <span className={css.text}>
+        {walk.label}…{walk.loaded > 0 && ` просмотрено ${walk.loaded}`}
+      </span>
+      <button type="button" onClick={walk.stop}>
+        Остановить
+      </button>
+    </div>
+  )
 }

@@ -1,0 +1,86 @@
+import { api } from "@/core/api.ts"
+import { copyToClipboard, internalRoute, openInternal } from "@/core/links.ts"
+import { loadMessageMedia } from "@/core/media-vault.ts"
+import { askConfirm } from "@/core/ui/kit.ts"
+import type { MediaPayload } from "../shared/message.ts"
+import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
+import { canvasToBlob, drawScaled, loadBitmap } from "../shared/pictures.ts"
+import { saveFile } from "../shared/save-file.ts"
+import type { OpenScreen } from "./open-screen.ts"
+
+// What the entries of the message menu do. A failure carries the text to show.
+
+export type MediaMessage = ChatMessage & { payload: MediaPayload }
+
+export async function copy({ toast }: OpenScreen, text: string, done: string): Promise<void> {
+  if (await copyToClipboard(text)) toast(done, "success")
+  else toast("Не удалось скопировать", "error")
+}
+
+export function openLink(link: string): void {
+  if (!openInternal(internalRoute(link))) window.open(link, "_blank", "noopener,noreferrer")
+}
+
+function fileOf({ conversation }: OpenScreen, message: MediaMessage): Promise<Blob> {
+  if (message.localBlob) return Promise.resolve(message.localBlob)
+  if (!hasServerId(message)) return Promise.reject(new Error("Файл недоступен"))
+  return loadMessageMedia(message, conversation.getState().chatKey, message.payload)
+}
+
+async function asPng(file: Blob): Promise<Blob> {
+  if (file.type === "image/png") return file
+  const { source, width, height, release } = await loadBitmap(file)
+  try {
+    return await canvasToBlob(drawScaled(source, width, height), "image/png", 1)
+  } finally {
+    release()
+  }
+}
+
+export async function copyPicture(screen: OpenScreen, message: MediaMessage): Promise<void> {
+  const { toast } = screen
+  if (typeof ClipboardItem === "undefined" || !navigator.clipboard?.write) {
+    return toast("Скопировать картинку здесь нельзя", "error")
+  }
+  try {
+    // Browsers let a page write only within the press: the clipboard waits for the picture.
+    const picture = fileOf(screen, message).then(asPng)
+    await navigator.clipboard.write([new ClipboardItem({ "image/png": picture })])
+    toast("Картинка скопирована", "success")
+  } catch {
+    toast("Не удалось скопировать картинку", "error")
+  }
+}
+
+export async function save(screen: OpenScreen, message: MediaMessage): Promise<void> {
+  const place = await saveFile(await fileOf(screen, message), message.payload.name)
+  if (place) screen.toast(place, "success")
+}
+
+export async function pin({ chatId, toast }: OpenScreen, { id }: ServerChatMessage, isPinned: boolean): Promise<void> {
+  const path = `/api/chats/${chatId}/pin`
+  if (isPinned) await api(`${path}/${id}`, { method: "DELETE" })
+  else await api(path, { method: "POST", body: { message_id: id } })
+  toast(isPinned ? "Откреплено" : "Закреплено", "success")
+}
+
+function deleteText(isSaved: boolean, forAll: boolean): string {
+  if (isSaved) return "Сообщение будет удалено из Сейфа."
+  if (forAll) return "Сообщение будет удалено у всех участников."
+  return "Сообщение пропадёт только у вас (на всех ваших устройствах). Остальные участники его по-прежнему видят."
+}
+
+/** An album goes as a whole. */
+export async function remove(screen: OpenScreen, message: ChatMessage, forAll: boolean): Promise<void> {
+  const { conversation, flags } = screen
+  const isSure = await askConfirm({
+    title: "Удалить сообщение?",
+    text: deleteText(flags().isSaved, forAll),
+    confirmLabel: "Удалить",
+    danger: true,
+  })
+  if (!isSure) return
+  for (const part of (message.albumItems ?? [message]).filter(hasServerId)) {
+    await (forAll ? conversation.deleteMessage : conversation.hideMessage)(part.id)
+  }
+}

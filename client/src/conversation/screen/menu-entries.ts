@@ -1,0 +1,121 @@
+import { pluralRu } from "@/core/format.ts"
+import { canInChat, hasAdminRight } from "../shared/chat-rights.ts"
+import { copyableText, STICKER_PREFIX } from "../shared/copy-text.ts"
+import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
+import { isMediaKind } from "../shared/payload.ts"
+import { isViewOnce } from "../shared/preview-text.ts"
+import { copy, copyPicture, type MediaMessage, openLink, pin, remove, save } from "./menu-actions.ts"
+import { failedParts, type MenuTarget } from "./message-tools.ts"
+import type { OpenScreen } from "./open-screen.ts"
+import { readStatus } from "./read-status.ts"
+
+export interface MenuEntry {
+  icon: string
+  label: string
+  danger?: boolean
+  /** Missing: the line only tells something. */
+  run?: () => unknown
+}
+
+type Slot = (screen: OpenScreen, message: ServerChatMessage) => unknown
+
+/** Entries that open other parts of the client, with what they are given. */
+export interface MenuSlots {
+  forward: Slot
+  select: Slot
+  remind: Slot
+  /** Also takes a shown translation away. */
+  translate: Slot
+  transcribe: Slot
+  report: Slot
+}
+
+/** Those that exist. What is missing has no entry. */
+export const menuSlots: Partial<MenuSlots> = {}
+
+const isMedia = (message: ChatMessage): message is MediaMessage => isMediaKind(message.payload.t)
+const isPicture = (message: ChatMessage): message is MediaMessage => message.payload.t === "image"
+const isEditable = ({ payload }: ChatMessage) =>
+  payload.t === "text"
+    ? !payload.text.startsWith(STICKER_PREFIX)
+    : payload.t === "image" || payload.t === "video" || payload.t === "file"
+
+/** What can be done with a message, in its order. */
+export function menuEntries(screen: OpenScreen, { message, item, link, onLink }: MenuTarget): MenuEntry[] {
+  const { composer, rows, tools } = screen
+  const { isGroup, isChannel, isBot, isSaved, isAdmin, canWrite } = screen.flags()
+  const chat = screen.chat()
+  const mine = message.sender_id === screen.app.getState().user.id
+  const { payload } = message
+  const isText = payload.t === "text"
+  const isSystem = message.type === "system"
+  const isOnce = isViewOnce(message)
+  const text = copyableText(message).trim()
+  const pressed = item ?? message
+  const picture = isPicture(pressed) ? pressed : item ? undefined : message.albumItems?.find(isPicture)
+
+  const entries: MenuEntry[] = []
+  const add = (icon: string, label: string, run?: () => unknown, danger?: boolean) =>
+    entries.push({ icon, label, run, danger })
+  const addSlot = (slot: keyof MenuSlots, icon: string, label: string) => {
+    const run = menuSlots[slot]
+    if (run && hasServerId(message)) add(icon, label, () => run(screen, message))
+  }
+
+  if (hasServerId(message) && mine && !isChannel && !isSaved && !isBot) {
+    const { icon, label, hasList } = readStatus(message, chat)
+    add(icon, label, hasList ? () => tools.setState({ people: { kind: "readers", message } }) : undefined)
+  }
+  if (link) {
+    if (onLink) add("globe", "Открыть ссылку", () => openLink(link))
+    add("link", "Скопировать ссылку", () => copy(screen, link, "Ссылка скопирована"))
+  }
+  if (hasServerId(message) && canWrite && !isBot) add("reply", "Ответить", () => composer.startReply(message))
+  if (payload.t !== "error" && payload.t !== "locked" && !isOnce) addSlot("forward", "forward", "Переслать")
+  addSlot("select", "check", "Выбрать")
+  addSlot("remind", "bell", "Напомнить")
+  if (text) {
+    add("copy", isText ? "Копировать" : "Копировать подпись", () => copy(screen, text, "Текст скопирован"))
+    add("type", "Выделить текст", () => rows.setState({ textPick: message.id }))
+    const translation = rows.getState().translations[message.id]
+    if (!mine && translation !== "busy") {
+      addSlot("translate", "translate", translation ? "Скрыть перевод" : "Перевести")
+    }
+  }
+  if (!isChannel && !isBot && (payload.t === "voice" || (payload.t === "video" && payload.round))) {
+    addSlot("transcribe", "type", "Расшифровать")
+  }
+
+  if (hasServerId(message)) {
+    const isOwnPost = mine || (isChannel && isAdmin)
+    if (isEditable(message) && !isOnce && isOwnPost && !isBot) {
+      add("edit", isText ? "Изменить" : "Изменить подпись", () => composer.startEdit(message))
+    }
+    const reactions = message.reactions.reduce((sum, { count }) => sum + count, 0)
+    if (!isChannel && reactions > 0) {
+      const label = pluralRu(reactions, "реакция", "реакции", "реакций")
+      add("smile", label, () => tools.setState({ people: { kind: "reactors", message } }))
+    }
+    if (!isSystem && (!isChannel || isAdmin) && canInChat(chat, "pin")) {
+      const isPinned = Boolean(chat.pinned?.some(({ id }) => id === message.id))
+      add(isPinned ? "pinOff" : "pin", isPinned ? "Открепить" : "Закрепить", () => pin(screen, message, isPinned))
+    }
+  }
+
+  if (picture && !isOnce) add("image", "Скопировать картинку", () => copyPicture(screen, picture))
+  if (isMedia(pressed) && !isOnce) add("download", "Сохранить", () => save(screen, pressed))
+
+  const canReport = isGroup || (Boolean(chat.reportable) && !(isChannel && isAdmin))
+  if (message.sender_id && !mine && !isSystem && !isSaved && canReport) addSlot("report", "warn", "Пожаловаться")
+  if (hasServerId(message)) {
+    if (!isChannel && !isSaved) add("eyeOff", "Удалить у меня", () => remove(screen, message, false), true)
+    if (mine || ((isGroup || isChannel) && hasAdminRight(chat, "delete"))) {
+      add("trash", isSaved ? "Удалить" : "Удалить у всех", () => remove(screen, message, true), true)
+    }
+  }
+  if (failedParts(message).length > 0) {
+    add("refresh", "Повторить", () => tools.retry(message))
+    add("trash", "Удалить", () => tools.dropFailed(message), true)
+  }
+  return entries
+}

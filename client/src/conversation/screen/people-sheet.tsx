@@ -1,0 +1,71 @@
+import type { ReactorsReply } from "@contract/message.ts"
+import type { User } from "@contract/user.ts"
+import { useEffect } from "react"
+import { api } from "@/core/api.ts"
+import { Avatar, Empty, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { tellFailure } from "@/core/use-action.ts"
+import { useApp } from "@/core/use-app.ts"
+import { useLoad } from "@/core/use-load.ts"
+import { type ChatMessage, hasServerId } from "../shared/message.ts"
+import type { ToolsState } from "./message-tools.ts"
+import { useChat, useOpenScreen } from "./open-screen.ts"
+import css from "./people-sheet.module.css"
+import { formatReadTime, readersOf } from "./read-status.ts"
+
+/** Who has read a message, or who has reacted to it. */
+export function PeopleSheet({ kind, message }: NonNullable<ToolsState["people"]>) {
+  const { tools } = useOpenScreen()
+  const close = () => tools.setState({ people: null })
+  return (
+    <Sheet open onClose={close} title={kind === "readers" ? "Прочитали" : "Реакции"}>
+      {kind === "readers" ? <Readers message={message} /> : <Reactors message={message} onFail={close} />}
+    </Sheet>
+  )
+}
+
+const NO_ONE: User[] = []
+
+function Readers({ message }: { message: ChatMessage }) {
+  const members = useChat((chat) => chat.members ?? NO_ONE)
+  if (!hasServerId(message)) return null
+  return (
+    <div className="list">
+      {readersOf(message).map(({ user_id, read_at }) => {
+        const user = members.find(({ id }) => id === user_id) ?? { display_name: "Участник", username: "" }
+        const name = user.display_name || user.username
+        return <Row key={user_id} left={<Avatar user={user} size={40} />} title={name} sub={formatReadTime(read_at)} />
+      })}
+    </div>
+  )
+}
+
+function Reactors({ message, onFail }: { message: ChatMessage; onFail: () => void }) {
+  const { toast } = useOpenScreen()
+  const myId = useApp((app) => app.user.id)
+  const { data, error } = useLoad(
+    (signal) => api<ReactorsReply>(`/api/messages/${message.id}/reactions`, { signal }),
+    [message.id],
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told once
+  useEffect(() => {
+    if (!error) return
+    tellFailure(toast, error)
+    onFail()
+  }, [error])
+
+  if (!data) return <div className={css.wait}>{!error && <Spinner />}</div>
+  if (data.users.length === 0) return <Empty icon="smile" title="Реакций нет" />
+  return (
+    <div className="list">
+      {data.users.map((user) => (
+        <Row
+          key={user.id}
+          left={<Avatar user={user} size={40} />}
+          title={user.id === myId ? "Вы" : user.display_name || user.username}
+          sub={user.username && `@${user.username}`}
+          right={<span className={css.emoji}>{user.emoji}</span>}
+        />
+      ))}
+    </div>
+  )
+}
