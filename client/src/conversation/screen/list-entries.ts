@@ -44,6 +44,18 @@ function momentOf(message: ChatMessage): Moment {
   return moment
 }
 
+/** The platform's formatter is too slow for every day of a long chat. Tomorrow "Сегодня" has another name. */
+let dayNames = { today: "", names: new Map<number, string>() }
+
+function dayName(message: ChatMessage): string {
+  const today = new Date().toDateString()
+  if (dayNames.today !== today) dayNames = { today, names: new Map() }
+  const { day } = momentOf(message)
+  const name = dayNames.names.get(day) ?? formatDay(message.created_at)
+  dayNames.names.set(day, name)
+  return name
+}
+
 const canJoinAlbum = ({ payload: { t } }: ChatMessage) => t === "image" || t === "video" || t === "locked"
 const place = ({ meta }: ChatMessage) => meta.album_i ?? 0
 
@@ -110,7 +122,7 @@ export function listEntries(
     const entry: ListEntry = {
       key,
       message,
-      day: newDay ? formatDay(message.created_at) : null,
+      day: newDay ? dayName(message) : null,
       unread: message.id === anchor,
       first,
       last: !joined,

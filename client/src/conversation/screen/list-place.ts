@@ -70,15 +70,21 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   let content: HTMLElement | null = null
   /** The row at the top of the window and where it stood. */
   let held: { row: Element; top: number } | null = null
+  /** Heights of the list's elements, and how far the reader was from the newest message with them. */
+  let sizes = { box: 0, content: 0, distance: 0 }
   let unlight: ReturnType<typeof setTimeout> | undefined
   let frame = 0
 
   const hold = () => {
     held = null
-    if (!box || !content || atBottom.current) return
+    if (!box || !content) return
+    sizes = { box: box.clientHeight, content: content.offsetHeight, distance: -box.scrollTop }
+    if (atBottom.current) return
     const line = box.getBoundingClientRect().top
     const block = childAt(content, line)
-    const row = block && (childAt(block, line) ?? block)
+    let row = block && childAt(block, line)
+    // The marks between the messages may go at any time.
+    while (row && !row.id.startsWith("msg-")) row = row.nextElementSibling ?? undefined
     if (row) held = { row, top: row.getBoundingClientRect().top - line }
   }
 
@@ -88,8 +94,11 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
 
   /** What changes below the reader is put right here, where the browser hasn't done it by itself. */
   const keepPlace = () => {
+    if (!box) return
     if (atBottom.current) settle()
-    else if (box && held?.row.isConnected) {
+    // The on-screen keyboard: the last message that was in sight stays in sight.
+    else if (box.clientHeight !== sizes.box) box.scrollTop = -sizes.distance
+    else if (held?.row.isConnected) {
       const moved = held.row.getBoundingClientRect().top - box.getBoundingClientRect().top - held.top
       if (Math.abs(moved) >= 1) box.scrollTop += moved
     }
@@ -97,14 +106,15 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   }
 
   const look = () => {
-    if (!box) return
+    if (!box || !content) return
     const distance = -box.scrollTop
     atBottom.current = distance < AT_BOTTOM_PX
     const away = distance > AWAY_PX
     const fresh = atBottom.current ? 0 : store.getState().fresh
     if (away !== store.getState().away || fresh !== store.getState().fresh) store.setState({ away, fresh })
     if (atBottom.current) conversation.markSeen()
-    hold()
+    // Otherwise the list has changed in this very frame, and its new place is yet to be put right.
+    if (box.clientHeight === sizes.box && content.offsetHeight === sizes.content) hold()
   }
 
   /** Rows far away have no exact height before they are near: the way is measured again until it is right. */
@@ -115,6 +125,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     if (Math.abs(way) >= 1) box.scrollTop += way
     hold()
     if (tries > 0) frame = requestAnimationFrame(() => bring(element, offset, tries - 1))
+    else look()
   }
 
   const showMessage = (id: MessageId) => {
@@ -171,23 +182,16 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     attach(newBox, newContent) {
       box = newBox
       content = newContent
-      let height = newBox.clientHeight
-      const sizes = new ResizeObserver(() => {
-        // The on-screen keyboard: the newest message that was in sight stays in sight.
-        const resized = newBox.clientHeight !== height
-        height = newBox.clientHeight
-        if (resized && !atBottom.current) hold()
-        else keepPlace()
-      })
-      sizes.observe(newBox)
-      sizes.observe(newContent)
+      const resizes = new ResizeObserver(keepPlace)
+      resizes.observe(newBox)
+      resizes.observe(newContent)
       newBox.addEventListener("scroll", look, { passive: true })
       const off = conversation.subscribe((state, old) => {
         if (state.messages !== old.messages) countNew(state.messages, old.messages)
       })
       return () => {
         off()
-        sizes.disconnect()
+        resizes.disconnect()
         newBox.removeEventListener("scroll", look)
         clearTimeout(unlight)
         cancelAnimationFrame(frame)

@@ -9,7 +9,7 @@ import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-
 import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
 import { MessageBlock, type SharedRowProps } from "./message-block.tsx"
 import css from "./message-list.module.css"
-import { type MessageId, useChat, useChatFlags, useMessages, useOpenScreen } from "./open-screen.ts"
+import { type MessageId, useChat, useChatFlags, useMessageList, useMessages, useOpenScreen } from "./open-screen.ts"
 import { useRowActions } from "./row-actions.ts"
 import { slots } from "./slots.ts"
 import { firstUnread } from "./unread.ts"
@@ -20,7 +20,7 @@ const JUMP_PAUSE_MS = 30
 
 /** Blocks whose rows didn't change stay the same objects, and are not drawn again. */
 function useBlocks(anchor: MessageId | null): ListBlock[] {
-  const messages = useMessages((state) => state.messages)
+  const messages = useMessageList()
   const deliveredId = useChat((chat) => chat.delivered_id ?? 0)
   const drawn = useRef<{ entries: ListEntry[]; blocks: ListBlock[] }>({ entries: [], blocks: [] })
   return useMemo(() => {
@@ -92,7 +92,7 @@ export const MessageList = memo(function MessageList() {
     if (target === null) return
     const timer = setTimeout(() => void screen.tools.findMessage(target), JUMP_PAUSE_MS)
     return () => clearTimeout(timer)
-  }, [loading, screen, list])
+  }, [loading, screen])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reports what the change has brought
   useEffect(() => {

@@ -8,6 +8,7 @@ import { type AppContextValue, type AppStore, useApp } from "@/core/use-app.ts"
 import type { Composer } from "../composer/create-composer.ts"
 import type { Conversation, ConversationState } from "../engine/conversation.ts"
 import { useConversationState } from "../engine/use-conversation.ts"
+import type { ChatMessage } from "../shared/message.ts"
 import { type ChatFlags, chatFlags } from "./chat-flags.ts"
 import type { ListScroll } from "./list-place.ts"
 import type { MessageTools } from "./message-tools.ts"
@@ -70,6 +71,9 @@ export function useChatFlags(): ChatFlags {
   const gate = useConversationState(conversation, (state) => state.gate)
   return useChat((chat, { user }) => chatFlags(chat, { myId: user.id, gate }))
 }
+
+/** Unlike `useMessages` it doesn't compare thousands of messages one by one. */
+export const useMessageList = (): ChatMessage[] => useStore(useOpenScreen().conversation, (state) => state.messages)
 
 /** Of the open chat's engine. */
 export function useMessages<T>(select: (state: ConversationState) => T): T {

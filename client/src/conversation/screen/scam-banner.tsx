@@ -6,7 +6,7 @@ import { useApp } from "@/core/use-app.ts"
 import { hasServerId } from "../shared/message.ts"
 import css from "./bars.module.css"
 import { knownContactIds } from "./known-contacts.ts"
-import { useChat, useMessages, useOpenScreen } from "./open-screen.ts"
+import { useChat, useMessageList, useOpenScreen } from "./open-screen.ts"
 import { scamAdvice, scamCategories } from "./scam-words.ts"
 
 const dismissKey = (chatId: number) => `vm_scam_ok:${chatId}`
@@ -43,7 +43,7 @@ export const ScamBanner = memo(function ScamBanner() {
 
 function useScamAdvice(): string[] {
   const myId = useApp((app) => app.user.id)
-  const messages = useMessages((state) => state.messages)
+  const messages = useMessageList()
   return useMemo(() => {
     const sent = messages.filter(hasServerId)
     if (sent.filter(({ sender_id }) => sender_id === myId).length >= OWN_MESSAGES) return []
