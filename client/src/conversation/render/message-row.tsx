@@ -166,13 +166,8 @@ function Bubble(props: MessageRowProps) {
   const { LinkButton } = bubbles
   const line = <MetaLine {...props} />
   // Below these the time has a line of its own, else it shares the last one of the text.
-  const below =
-    translation ||
-    meta.buttons?.length ||
-    (meta.link_button?.url && LinkButton) ||
-    meta.paid ||
-    access ||
-    reactions.length
+  const hasButtons = Boolean(meta.buttons?.length || (meta.link_button?.url && LinkButton))
+  const below = Boolean(translation || hasButtons || meta.paid || access || reactions.length)
   return (
     <>
       {topicTag && (

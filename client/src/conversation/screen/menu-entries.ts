@@ -108,7 +108,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   const canReport = isGroup || (Boolean(chat.reportable) && !(isChannel && isAdmin))
   if (message.sender_id && !mine && !isSystem && !isSaved && canReport) addSlot("report", "warn", "Пожаловаться")
   if (hasServerId(message)) {
-    if (!isChannel && !isSaved) add("eyeOff", "Удалить у меня", () => remove(screen, message, false), true)
+    if (!isChannel && !isSaved) add("trash", "Удалить у меня", () => remove(screen, message, false), true)
     if (mine || ((isGroup || isChannel) && hasAdminRight(chat, "delete"))) {
       add("trash", isSaved ? "Удалить" : "Удалить у всех", () => remove(screen, message, true), true)
     }

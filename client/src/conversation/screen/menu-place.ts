@@ -17,6 +17,8 @@ const LEAST_LIST = 180
 export interface MenuPlace {
   left: number
   top: number
+  /** The edge that it shares with the message. */
+  side: "left" | "right"
   /** The list scrolls when it is higher. */
   listHeight?: number
 }
@@ -29,6 +31,7 @@ export function placeMenu(box: Box, menu: Size, window: Size): MenuPlace {
   const place: MenuPlace = {
     left: Math.max(MARGIN, Math.min(left, window.width - MARGIN - menu.width)),
     top: box.bottom + MARGIN,
+    side: isRight ? "right" : "left",
   }
   const above = box.top - MARGIN - menu.height
   if (place.top + menu.height > end && above >= TOP) place.top = above

@@ -72,7 +72,7 @@ function OpenMenu({ target }: { target: MenuTarget }) {
       >
         <div
           ref={box}
-          className={cls("floating", css.menu, place && css.placed)}
+          className={cls("floating", css.menu, place && css.placed, place && css[place.side])}
           style={{ left: place?.left, top: place?.top }}
           role="dialog"
           aria-label="Действия с сообщением"
