@@ -2,20 +2,20 @@ import type { Chat } from "@contract/chat.ts"
 import type { PostAccess } from "@contract/message.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
+import { tellFailure } from "@/core/use-action.ts"
 import type { AppStore } from "@/core/use-app.ts"
 import { listen } from "@/core/window-events.ts"
 import type { Conversation, SendOptions } from "../engine/conversation.ts"
 import { isBotOrChannel, isChatAdmin } from "../shared/chat-rights.ts"
+import { STICKER_PREFIX } from "../shared/copy-text.ts"
 import { getDraft, getDraftReply, setDraft, setDraftReply } from "../shared/drafts.ts"
-import type { ChatMessage } from "../shared/message.ts"
-import { hasServerId } from "../shared/message.ts"
+import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { previewText } from "../shared/preview-text.ts"
 import { slowModeLeft } from "./slow-mode.ts"
 
 const TYPING_STOP_MS = 1500
 /** The menu that led here gives the focus back first. */
 const FOCUS_MS = 50
-const STICKER_PREFIX = "::stk:"
 
 export interface ComposerState {
   text: string
@@ -125,17 +125,12 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   /** For the next time the chat is opened. */
   const keep = (text: string) => setDraft(chatId, [getDraft(chatId), text].filter(Boolean).join("\n"))
 
-  const tell = (error: unknown) => {
-    const { message, code } = error as Error & { code?: string }
-    if (code !== "CANCELLED") toast(message || "Не получилось", "error")
-  }
-
   const send = async (text: string, options: SendOptions, replyTarget: ChatMessage | null) => {
     followBottom()
     try {
       await conversation.sendText(text, options)
     } catch (error) {
-      tell(error)
+      tellFailure(toast, error)
       // In an encrypted chat the message stays in the list, with a way to send it again.
       if (!isBotOrChannel(chat())) return
       if (open) {
@@ -150,7 +145,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     try {
       await conversation.editMessage(message, text)
     } catch (error) {
-      tell(error)
+      tellFailure(toast, error)
       const { text: now, edited, replyTarget } = get()
       if (open && !edited && !replyTarget && !(touched && now.trim())) set({ edited: message, text })
     }
@@ -257,7 +252,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       setReply(null)
       followBottom()
       conversation.sendText(STICKER_PREFIX + id, options).catch((error) => {
-        tell(error)
+        tellFailure(toast, error)
         if (isBotOrChannel(chat()) && replyTarget && !get().replyTarget) setReply(replyTarget)
       })
     },

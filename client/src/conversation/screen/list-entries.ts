@@ -101,8 +101,11 @@ function isRun(a: ChatMessage, b: ChatMessage): boolean {
   return before.day === after.day && after.at - before.at < RUN_MS
 }
 
-export const holds = ({ message }: ListEntry, id: MessageId | null): boolean =>
+/** An album stands for all of its parts. */
+const stands = (message: ChatMessage, id: MessageId | null): boolean =>
   message.id === id || Boolean(message.albumItems?.some((item) => item.id === id))
+
+export const holds = ({ message }: ListEntry, id: MessageId | null): boolean => stands(message, id)
 
 /** Entries that didn't change stay the same objects. */
 export function listEntries(
@@ -118,12 +121,12 @@ export function listEntries(
     const after = rows[index + 1]?.message
     const newDay = !before || momentOf(before).day !== momentOf(message).day
     const first = !joined
-    joined = after !== undefined && after.id !== anchor && isRun(message, after)
+    joined = after !== undefined && !stands(after, anchor) && isRun(message, after)
     const entry: ListEntry = {
       key,
       message,
       day: newDay ? dayName(message) : null,
-      unread: message.id === anchor,
+      unread: stands(message, anchor),
       first,
       last: !joined,
       delivered: hasServerId(message) && message.id <= deliveredId,

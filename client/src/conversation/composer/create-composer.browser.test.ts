@@ -1,0 +1,160 @@
+import type { Chat } from "@contract/chat.ts"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { createStore } from "zustand/vanilla"
+import type { AppStore } from "@/core/use-app.ts"
+import type { Conversation, SendOptions } from "../engine/conversation.ts"
+import { getDraft, getDraftReply, setDraft, setDraftReply } from "../shared/drafts.ts"
+import type { ChatMessage } from "../shared/message.ts"
+import { createComposer } from "./create-composer.ts"
+
+const ME = 1
+const message = (id: number | string, text: string, more: object = {}) =>
+  ({ id, sender_id: 2, type: "e2e", meta: {}, payload: { t: "text", text }, ...more }) as ChatMessage
+const seconds = (ago: number) => new Date(Date.now() - ago * 1000).toISOString()
+
+/** A chat whose engine answers when the test says so. */
+function open(record: Partial<Chat>, { messages = [] as ChatMessage[], loading = false, loadError = false } = {}) {
+  const chat = { id: 5, name: "Чат", ...record } as Chat
+  const engine = createStore(() => ({ messages, loading, loadError }))
+  const sent: { text: string; options?: SendOptions; fail: (reason?: string) => Promise<void> }[] = []
+  const take = (text: string, options?: SendOptions) =>
+    new Promise<void>((_, reject) => {
+      const fail = async (reason = "Нет соединения с сервером") => {
+        reject(new Error(reason))
+        await vi.advanceTimersByTimeAsync(0)
+      }
+      sent.push({ text, options, fail })
+    })
+  const conversation = {
+    ...engine,
+    chatId: chat.id,
+    sendText: take,
+    editMessage: (edited: ChatMessage, text: string) => take(`${edited.id} → ${text}`),
+  } as unknown as Conversation
+  const heard: string[] = []
+  const app = createStore(() => ({ user: { id: ME }, emit: (event: string) => heard.push(event) }))
+  const toasts: string[] = []
+  const composer = createComposer({
+    app: app as unknown as AppStore,
+    chat: () => chat,
+    conversation,
+    toast: (text) => void toasts.push(String(text)),
+    followBottom() {},
+  })
+  const close = composer.start()
+  const say = (text: string) => {
+    composer.changeComposerText(text)
+    composer.submitComposer()
+  }
+  return { composer, engine, sent, heard, toasts, close, say, state: composer.getState }
+}
+
+beforeEach(() => {
+  localStorage.clear()
+  vi.useFakeTimers()
+})
+afterEach(() => vi.useRealTimers())
+
+test("a post that failed comes back whole: a second try must not go out free for all", async () => {
+  const { composer, sent, say, state, toasts } = open({ type: "channel", adult: true, my_role: "admin" })
+  composer.setState({ access: { price: 3 } })
+  composer.startReply(message(7, "вопрос"))
+  say("Платный пост")
+  expect([state().text, state().replyTarget, state().access, getDraft(5)]).toEqual(["", null, null, ""])
+  await sent[0]!.fail()
+  expect(toasts).toEqual(["Нет соединения с сервером"])
+  expect([state().text, state().replyTarget?.id, getDraft(5)]).toEqual(["Платный пост", 7, "Платный пост"])
+  composer.submitComposer()
+  expect(sent[1]).toMatchObject({ text: "Платный пост", options: { replyToId: 7, access: { price: 3 } } })
+})
+
+test("what was typed since the failed post stays; the post comes back after it, or on the next visit", async () => {
+  const { composer, sent, say, state, close } = open({ type: "channel", can_post: true })
+  say("первый")
+  say("второй")
+  composer.changeComposerText("третий")
+  await sent[0]!.fail()
+  await sent[1]!.fail()
+  expect(state().text).toBe("третий")
+  composer.submitComposer()
+  expect([state().text, getDraft(5)]).toEqual(["первый", "первый"])
+  close()
+  expect(getDraft(5)).toBe("первый\nвторой")
+  await sent[2]!.fail()
+  expect(getDraft(5)).toBe("первый\nвторой\nтретий")
+})
+
+test("in an encrypted chat the failed message is in the list, and not in the field too", async () => {
+  const { sent, say, state, toasts } = open({ type: "direct" })
+  say("Привет")
+  await sent[0]!.fail()
+  expect([state().text, toasts.length]).toEqual(["", 1])
+})
+
+test("an edit leaves the draft alone, and a failed one can be gone on with", async () => {
+  const { composer, sent, state } = open({ type: "direct" })
+  composer.changeComposerText("черновик ")
+  composer.startEdit(message(9, "старый текст"))
+  expect([state().text, getDraft(5)]).toEqual(["старый текст", "черновик "])
+  composer.changeComposerText("новый текст")
+  composer.submitComposer()
+  expect([sent[0]!.text, state().edited, state().text]).toEqual(["9 → новый текст", null, "черновик "])
+  await sent[0]!.fail()
+  expect([state().edited?.id, state().text, getDraft(5)]).toEqual([9, "новый текст", "черновик "])
+  composer.cancelReplyOrEdit()
+  expect([state().edited, state().text]).toEqual([null, "черновик "])
+
+  composer.startEdit(message(9, "старый текст"))
+  composer.submitComposer()
+  composer.changeComposerText("черновик, дальше")
+  await sent[1]!.fail()
+  expect([state().edited, state().text]).toEqual([null, "черновик, дальше"])
+})
+
+test("the draft's reply waits for the history, and goes when its message is gone", () => {
+  setDraft(5, "ответ")
+  setDraftReply(5, 7)
+  const { engine, state, close } = open({ type: "direct" }, { loading: true, messages: [message(9, "новое")] })
+  expect([state().text, state().replyTarget, getDraftReply(5)]).toEqual(["ответ", null, 7])
+  engine.setState({ loading: false, messages: [message(7, "вопрос"), message(9, "новое")] })
+  expect(state().replyTarget?.id).toBe(7)
+  close()
+  open({ type: "direct" }, { loadError: true, messages: [message(9, "новое")] }).close()
+  expect(getDraftReply(5)).toBe(7)
+  open({ type: "direct" }, { messages: [message(9, "новое")] }).close()
+  expect(getDraftReply(5)).toBeNull()
+})
+
+test("slow mode keeps the text and tells how long; stickers and administrators pass", () => {
+  const messages = [message(1, "я", { sender_id: ME, created_at: seconds(10) })]
+  const group = open({ type: "group", slow_sec: 30 }, { messages })
+  group.say("ещё")
+  expect([group.sent.length, group.state().text]).toEqual([0, "ещё"])
+  expect(group.toasts).toEqual(["Медленный режим: следующее сообщение — через 20 с"])
+  group.composer.sendSticker("hi")
+  expect(group.sent[0]!.text).toBe("::stk:hi")
+  const admin = open({ type: "group", slow_sec: 30, my_role: "admin" }, { messages })
+  admin.say("ещё")
+  expect(admin.sent.length).toBe(1)
+})
+
+test("a typing mark ends after 1.5 s of rest, on sending and on leaving; channels hear none", () => {
+  const { composer, heard, say, close } = open({ type: "direct" })
+  composer.changeComposerText("а")
+  vi.advanceTimersByTime(1000)
+  composer.changeComposerText("аб")
+  vi.advanceTimersByTime(1499)
+  expect(heard).toEqual(["typing:start", "typing:start"])
+  vi.advanceTimersByTime(1)
+  expect(heard.splice(0)).toEqual(["typing:start", "typing:start", "typing:stop"])
+  say("абв")
+  expect(heard.splice(0)).toEqual(["typing:start", "typing:stop"])
+  composer.changeComposerText("  ")
+  composer.submitComposer()
+  expect(heard.splice(0)).toEqual(["typing:start"])
+  close()
+  expect(heard).toEqual(["typing:stop"])
+  const channel = open({ type: "channel", can_post: true })
+  channel.say("пост")
+  expect(channel.heard).toEqual([])
+})

@@ -1,0 +1,87 @@
+import { expect, test } from "vitest"
+import type { ChatMessage } from "../shared/message.ts"
+import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
+import { firstUnread } from "./unread.ts"
+
+const message = (id: number | string, more: object = {}): ChatMessage =>
+  ({
+    id,
+    sender_id: 1,
+    type: "e2e",
+    meta: {},
+    created_at: "2026-03-01T12:00:00",
+    payload: { t: "text", text: `${id}` },
+    ...more,
+  }) as ChatMessage
+const options = { deliveredId: 0, anchor: null }
+const at = (time: string) => ({ created_at: `2026-03-${time}` })
+
+/** "(" opens a run, ")" closes it, "|" begins a day, "!" the unread messages. */
+const draw = (entries: ListEntry[]) =>
+  entries
+    .map(({ message: { id }, day, unread, first, last }) =>
+      [day && "|", unread && "!", first && "(", id, last && ")"].filter(Boolean).join(""),
+    )
+    .join(" ")
+
+test.each<[string, ChatMessage[], string]>([
+  ["4 minutes apart", [message(1), message(2, at("01T12:04:59"))], "|(1 2)"],
+  ["5 minutes apart", [message(1), message(2, at("01T12:05:00"))], "|(1) (2)"],
+  ["across midnight", [message(1, at("01T23:59:00")), message(2, at("02T00:01:00"))], "|(1) |(2)"],
+  ["two senders", [message(1), message(2, { sender_id: 2 }), message(3)], "|(1) (2) (3)"],
+  ["a notice between", [message(1), message(2, { type: "system" }), message(3)], "|(1) (2) (3)"],
+  ["a call between", [message(1), message(2, { meta: { call: {} } }), message(3)], "|(1) (2) (3)"],
+])("runs of one sender: %s", (_, messages, drawn) => {
+  expect(draw(listEntries(messages, options))).toBe(drawn)
+})
+
+test("the unread messages begin a run; their place is counted back among those of others", () => {
+  const messages = [1, 2, 3, 4, 5].map((id) => message(id, { sender_id: id === 4 ? 7 : 1 }))
+  const anchor = firstUnread(messages, 2, 7)
+  expect(draw(listEntries(messages, { deliveredId: 0, anchor }))).toBe("|(1 2) !(3) (4) (5)")
+  expect([firstUnread(messages, 0, 7), firstUnread(messages, 99, 7), firstUnread([], 3, 7)]).toEqual([null, 1, null])
+})
+
+test("an album is one entry in its own order; where nothing changed everything stays the same object", () => {
+  const photo = (id: number, album_i: number, views: number) =>
+    message(id, { payload: { t: "image", text: "" }, meta: { album: "a", album_i }, views })
+  const messages = [message(1), photo(2, 1, 5), photo(3, 0, 9), message(4)]
+  const entries = listEntries(messages, options)
+  const album = entries[1]!.message
+  expect([album.id, album.views, album.albumItems?.map(({ id }) => id)]).toEqual([3, 9, [3, 2]])
+
+  const next = listEntries([...messages, message(5)], options, entries)
+  expect(next.slice(0, 2).every((entry, index) => entry === entries[index])).toBe(true)
+  expect(
+    listEntries(messages, { ...options, deliveredId: 1 }, entries).map((entry) => entries.includes(entry)),
+  ).toEqual([false, true, true])
+})
+
+const blocksOf = (blocks: ListBlock[]) =>
+  new Map(blocks.flatMap(({ id, entries }) => entries.map(({ key }) => [key, id])))
+
+test("no message changes its block, wherever others come and go", () => {
+  const range = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => message(from + index))
+  let list = range(1000, 1120)
+  let entries = listEntries(list, options)
+  let blocks = listBlocks(entries)
+  const steps = [
+    () => [...range(900, 960), ...list],
+    () => [...list, ...range(1120, 1200)],
+    () => list.filter(({ id }) => id !== 1000 && id !== 1050),
+    () => [...list.slice(0, 70), message("tmp-x"), ...list.slice(70)],
+    () => [...range(700, 900), ...list],
+  ]
+  for (const step of steps) {
+    const before = blocksOf(blocks)
+    const old = blocks
+    list = step()
+    entries = listEntries(list, options, entries)
+    blocks = listBlocks(entries, old)
+    const after = blocksOf(blocks)
+    expect(blocks.flatMap((block) => block.entries)).toEqual(entries)
+    expect(new Set(blocks.map(({ id }) => id)).size).toBe(blocks.length)
+    for (const [key, id] of after) expect(before.get(key) ?? id).toBe(id)
+    expect(blocks.filter((block) => !old.includes(block)).length).toBeLessThanOrEqual(5)
+  }
+})
