@@ -92,15 +92,16 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     if (box && atBottom.current && box.scrollTop !== 0) box.scrollTop = 0
   }
 
-  /** What changes below the reader is put right here, where the browser hasn't done it by itself. */
   const keepPlace = () => {
     if (!box) return
     if (atBottom.current) settle()
     // The on-screen keyboard: the last message that was in sight stays in sight.
     else if (box.clientHeight !== sizes.box) box.scrollTop = -sizes.distance
-    else if (held?.row.isConnected) {
-      const moved = held.row.getBoundingClientRect().top - box.getBoundingClientRect().top - held.top
-      if (Math.abs(moved) >= 1) box.scrollTop += moved
+    else if (held?.row.isConnected && getComputedStyle(box).overflowAnchor !== "auto") {
+      // What has changed below the reader moves them in a browser that doesn't see to it by itself.
+      const scrolled = box.scrollTop + sizes.distance
+      const top = held.row.getBoundingClientRect().top - box.getBoundingClientRect().top
+      box.scrollTop += top + scrolled - held.top
     }
     hold()
   }
