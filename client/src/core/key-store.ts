@@ -284,7 +284,7 @@ async function wipeAccount(): Promise<LockConfig> {
   resetAccountMemory()
   setSessionWrapKey(null)
   writeKey("vm_salt", null)
-  for (const key of Object.keys(localStorage)) if (key.startsWith("vm_draft_")) writeKey(key, null)
+  for (const key of Object.keys(localStorage)) if (/^vm_(draft|rx)_/.test(key)) writeKey(key, null)
   await forgetAndDelete(async () => {
     if (isLocalDbGone()) return
     await transact(["kv", "chatKeys", "messages"], async (kv, chatKeys, messages) => {

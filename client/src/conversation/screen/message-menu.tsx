@@ -13,16 +13,20 @@ import css from "./message-menu.module.css"
 import type { MenuTarget } from "./message-tools.ts"
 import { useOpenScreen } from "./open-screen.ts"
 import { PeopleSheet } from "./people-sheet.tsx"
+import { ReactionBursts } from "./reaction-bursts.tsx"
 
 const QUICK_REACTIONS = ["👍", "❤️", "🔥", "😂", "😮", "😢", "👎", "🙏", "🦎", "🪙"]
 
 /** The menu of the pressed message with the sheets that it opens; mounted once in the screen. */
 export function MessageMenu() {
-  const { menu, people } = useStore(useOpenScreen().tools)
+  const { tools } = useOpenScreen()
+  const menu = useStore(tools, (state) => state.menu)
+  const people = useStore(tools, (state) => state.people)
   return (
     <>
       {menu && <OpenMenu target={menu} />}
       {people && <PeopleSheet {...people} />}
+      <ReactionBursts />
     </>
   )
 }
@@ -53,9 +57,10 @@ function OpenMenu({ target }: { target: MenuTarget }) {
     }
   }
   const own = message.reactions.find(({ me }) => me)?.emoji
-  const react = (emoji: string) => {
+  const react = (emoji: string, button: HTMLElement) => {
+    const { left, width, top } = button.getBoundingClientRect()
     tools.closeMenu()
-    tools.react(message, emoji)
+    tools.react(message, emoji, { x: left + width / 2, y: top })
   }
 
   return (
@@ -86,7 +91,7 @@ function OpenMenu({ target }: { target: MenuTarget }) {
                   type="button"
                   className={emoji === own ? css.own : undefined}
                   aria-pressed={emoji === own}
-                  onClick={() => react(emoji)}
+                  onClick={({ currentTarget }) => react(emoji, currentTarget)}
                 >
                   {emoji}
                 </button>

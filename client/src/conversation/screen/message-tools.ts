@@ -21,21 +21,33 @@ export interface MenuTarget {
   box: DOMRect
 }
 
+/** A reaction that bursts. */
+export interface Burst {
+  id: number
+  emoji: string
+  /** Missing: over the whole screen. */
+  at?: Point
+}
+
 export interface ToolsState {
   menu: MenuTarget | null
   /** Whose list of people is open: who has read a message, or who has reacted to it. */
   people: { kind: "readers" | "reactors"; message: ChatMessage } | null
   /** A search through older messages that runs. */
   walk: { label: string; loaded: number; stop: () => void } | null
+  bursts: Burst[]
 }
 
 /** What can be done with single messages of the open chat. */
 export interface MessageTools extends StoreApi<ToolsState> {
   openMenu(message: ChatMessage, press: MouseEvent, bubble: HTMLElement): void
   closeMenu(): void
-  react(message: ChatMessage, emoji: string): void
+  /** The emoji bursts at that point. */
+  react(message: ChatMessage, emoji: string, at: Point): void
   /** Answers a double tap. */
-  love(message: ChatMessage): void
+  love(message: ChatMessage, at: Point): void
+  burst(emoji: string, at?: Point): void
+  endBurst(id: number): void
   /** Sends again what failed of it. */
   retry(message: ChatMessage): void
   dropFailed(message: ChatMessage): void
@@ -60,13 +72,20 @@ function linkOf(message: ChatMessage, pressed: HTMLAnchorElement | null): Pick<M
 
 export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTools {
   const { conversation, list, rows, toast } = screen
-  const store = createStore<ToolsState>(() => ({ menu: null, people: null, walk: null }))
+  const store = createStore<ToolsState>(() => ({ menu: null, people: null, walk: null, bursts: [] }))
   const { getState: get, setState: set } = store
   const ownReaction = ({ reactions }: ChatMessage) => reactions.find(({ me }) => me)?.emoji
 
-  const react = (message: ChatMessage, emoji: string) => {
+  let lastBurst = 0
+  const burst: MessageTools["burst"] = (emoji, at) =>
+    set(({ bursts }) => ({ bursts: [...bursts, { id: ++lastBurst, emoji, at }] }))
+
+  const react: MessageTools["react"] = (message, emoji, at) => {
     if (!hasServerId(message)) return
-    if (ownReaction(message) !== emoji) navigator.vibrate?.([10, 30, 14])
+    if (ownReaction(message) !== emoji) {
+      burst(emoji, at)
+      navigator.vibrate?.([10, 30, 14])
+    }
     conversation.react(message, emoji).catch((error) => tellFailure(toast, error))
   }
 
@@ -92,6 +111,8 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
   return {
     ...store,
     react,
+    burst,
+    endBurst: (id) => set(({ bursts }) => ({ bursts: bursts.filter((one) => one.id !== id) })),
     startWalk,
 
     openMenu(message, press, bubble) {
@@ -113,8 +134,8 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
       rows.setState({ picked: null })
     },
 
-    love(message) {
-      if (ownReaction(message) !== "❤️") react(message, "❤️")
+    love(message, at) {
+      if (ownReaction(message) !== "❤️") react(message, "❤️", at)
     },
 
     retry(message) {
