@@ -20,6 +20,7 @@ import { PinnedBar } from "./pinned-bar.tsx"
 import { ScamBanner } from "./scam-banner.tsx"
 import { TextPickBar } from "./text-pick-bar.tsx"
 import { useLive } from "./use-live.ts"
+import { useNoDrops } from "./use-no-drops.ts"
 import { WalkStrip } from "./walk-strip.tsx"
 
 export interface ConversationScreenProps {
@@ -41,6 +42,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
   const [sheet, setSheet] = useState<OpenSheet | null>(null)
   const offline = useOffline()
   const live = useLive(chat)
+  useNoDrops()
 
   const { rooms, call } = (groupCall ?? {}) as GroupCallView
   const room = chat.type === "group" ? rooms?.[chat.id] : undefined
