@@ -8,7 +8,9 @@ import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { useApp } from "@/core/use-app.ts"
 import type { ChatFlags } from "../screen/chat-flags.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../screen/open-screen.ts"
+import { hasPlace, Place } from "../screen/places.tsx"
 import { slots } from "../screen/slots.ts"
+import { TextPickBar } from "../screen/text-pick-bar.tsx"
 import css from "./composer-panel.module.css"
 import type { ComposerState } from "./create-composer.ts"
 import { ReplyStrip } from "./reply-strip.tsx"
@@ -45,8 +47,19 @@ export const ComposerPanel = memo(function ComposerPanel() {
   return (
     <div className={css.panel}>
       <TypingLine />
+      <Place name="scheduled" />
+      <Place name="attachments" />
+      <Place name="mentions" />
+      <Place name="format" />
       <ReplyStrip />
+      <TextPickBar />
+      <Place name="linkPreview" />
+      <Place name="voiceMasks" />
+      <Place name="postAccess" />
+      <Place name="uploads" />
       <form className={css.row} onSubmit={onSubmit}>
+        <Place name="attach" />
+        <Place name="botMenu" />
         <MessageField onFocus={() => setEmojiOpen(false)} />
         {EmojiPanel && !isBot && (
           <IconBtn
@@ -55,11 +68,13 @@ export const ComposerPanel = memo(function ComposerPanel() {
             onClick={toggleEmoji}
           />
         )}
+        <Place name="keyboardToggle" />
         <SendButton />
       </form>
       {EmojiPanel && emojiOpen && !isBot && (
         <EmojiPanel onEmoji={composer.insertEmoji} onSticker={editing ? undefined : onSticker} />
       )}
+      <Place name="replyKeyboard" />
     </div>
   )
 })
@@ -131,6 +146,7 @@ function SendButton() {
     },
     { contextMenu: true },
   )
+  if (isBlank && !isBot && !editing && hasPlace("record")) return <Place name="record" />
   const label = editing ? "Сохранить" : "Отправить"
   return (
     <div className={css.sender}>

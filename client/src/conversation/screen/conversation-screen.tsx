@@ -1,5 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
-import { type ReactNode, useEffect, useRef, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { Screen, useToast } from "@/core/ui/kit.ts"
 import { useAppStore } from "@/core/use-app.ts"
 import { useOffline } from "@/core/use-offline.ts"
@@ -17,8 +17,8 @@ import { MessageMenu } from "./message-menu.tsx"
 import { OpenScreenContext } from "./open-screen.ts"
 import { PeerKeyBanner } from "./peer-key-banner.tsx"
 import { PinnedBar } from "./pinned-bar.tsx"
+import { Place } from "./places.tsx"
 import { ScamBanner } from "./scam-banner.tsx"
-import { TextPickBar } from "./text-pick-bar.tsx"
 import { useLive } from "./use-live.ts"
 import { useNoDrops } from "./use-no-drops.ts"
 import { WalkStrip } from "./walk-strip.tsx"
@@ -66,6 +66,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
         right={<ChatHeaderButtons calls={calls} isLive={live !== null} onOpen={setSheet} />}
         footer={<Footer />}
       >
+        <Place name="selection" />
         {offline && (
           <div className={css.offline} role="status">
             Соединение… ожидаем сеть
@@ -73,11 +74,13 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
         )}
         <PeerKeyBanner infoOpen={sheet === "info"} onOpen={setSheet} />
         <ScamBanner />
+        <Place name="search" />
         <WalkStrip />
         <PinnedBar />
         <RequestsBar onOpen={setSheet} />
         <GroupCallBar calls={calls} />
         <LiveBar live={live} onOpen={setSheet} />
+        <Place name="topics" />
         <MessageList />
       </Screen>
       <MessageMenu />
@@ -86,12 +89,6 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
   )
 }
 
-function Footer(): ReactNode {
-  if (!useHasComposer()) return <FooterBar />
-  return (
-    <>
-      <TextPickBar />
-      <ComposerPanel />
-    </>
-  )
+function Footer() {
+  return useHasComposer() ? <ComposerPanel /> : <FooterBar />
 }
