@@ -109,6 +109,8 @@ test("an edit leaves the draft alone, and a failed one can be gone on with", asy
   composer.changeComposerText("черновик, дальше")
   await sent[1]!.fail()
   expect([state().edited, state().text]).toEqual([null, "черновик, дальше"])
+  composer.submitComposer()
+  expect([state().edited?.id, state().text]).toEqual([9, "старый текст"])
 })
 
 test("the draft's reply waits for the history, and goes when its message is gone", () => {

@@ -53,12 +53,8 @@ interface ComposerOptions {
   followBottom: () => void
 }
 
-/** What failed to go out and is shown nowhere else. */
-interface Unsent {
-  text: string
-  replyTarget: ChatMessage | null
-  access: PostAccess | null
-}
+/** What failed to go out and is shown nowhere else: a new message, or the new text of an old one. */
+type Unsent = ComposerState
 
 export function createComposer({ app, chat, conversation, toast, followBottom }: ComposerOptions): Composer {
   const { chatId } = conversation
@@ -113,17 +109,31 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
 
   /** The oldest of what failed, once nothing that the person wrote since then is in its way. */
   function bringBack() {
-    const { text, edited, replyTarget, access } = get()
-    if (edited || text.trim()) return
-    const last = unsent.shift()
-    if (!last) return
-    setDraft(chatId, last.text)
-    set({ text: last.text, access: access ?? last.access })
-    if (!replyTarget) setReply(last.replyTarget)
+    const now = get()
+    const [last] = unsent
+    // A draft that an edit covers stays stored, and comes back after it.
+    const isFree = last?.edited ? !now.replyTarget && (!touched || !now.text.trim()) : !now.text.trim()
+    if (!last || now.edited || !isFree) return
+    unsent.shift()
+    const { text, edited } = last
+    touched = false
+    if (edited) return set({ text, edited })
+    setDraft(chatId, text)
+    set({ text, access: now.access ?? last.access })
+    if (!now.replyTarget) setReply(last.replyTarget)
+  }
+
+  const giveBack = (last: Partial<Unsent> & Pick<Unsent, "text">) => {
+    unsent.push({ edited: null, replyTarget: null, access: null, ...last })
+    if (open) bringBack()
+    else keepUnsent()
   }
 
   /** For the next time the chat is opened. */
-  const keep = (text: string) => setDraft(chatId, [getDraft(chatId), text].filter(Boolean).join("\n"))
+  function keepUnsent() {
+    const texts = unsent.splice(0).filter(({ edited }) => !edited)
+    setDraft(chatId, [getDraft(chatId), ...texts.map(({ text }) => text)].filter(Boolean).join("\n"))
+  }
 
   const send = async (text: string, options: SendOptions, replyTarget: ChatMessage | null) => {
     followBottom()
@@ -132,11 +142,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     } catch (error) {
       tellFailure(toast, error)
       // In an encrypted chat the message stays in the list, with a way to send it again.
-      if (!isBotOrChannel(chat())) return
-      if (open) {
-        unsent.push({ text, replyTarget, access: options.access ?? null })
-        bringBack()
-      } else keep(text)
+      if (isBotOrChannel(chat())) giveBack({ text, replyTarget, access: options.access ?? null })
     }
   }
 
@@ -146,8 +152,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       await conversation.editMessage(message, text)
     } catch (error) {
       tellFailure(toast, error)
-      const { text: now, edited, replyTarget } = get()
-      if (open && !edited && !replyTarget && !(touched && now.trim())) set({ edited: message, text })
+      giveBack({ text, edited: message })
     }
   }
 
@@ -272,7 +277,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
         for (const stop of stops) stop()
         clearTimeout(focusing)
         stopTyping()
-        for (const { text } of unsent.splice(0)) keep(text)
+        keepUnsent()
       }
     },
   }
