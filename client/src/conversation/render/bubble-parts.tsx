@@ -75,11 +75,13 @@ export function MetaLine(props: MessageRowProps) {
       {isChannel && views !== undefined && (
         <>
           <Mark icon="eye" title="Просмотры" />
-          {compactCount(views)}
+          <span>{compactCount(views)}</span>
         </>
       )}
-      {msg.edited_at && "изм. "}
-      {formatTime(msg.created_at)}
+      <span>
+        {msg.edited_at && "изм. "}
+        {formatTime(msg.created_at)}
+      </span>
       {mine && !isChannel && sendMark(props)}
     </span>
   )

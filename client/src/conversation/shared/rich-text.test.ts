@@ -47,6 +47,7 @@ test.each([
     "<div>&lt;&#x41;&#66;&copy;&#x110000;&NBSP;</div>",
     "&lt;div&gt;&lt;AB&amp;copy;&amp;#x110000;\u00a0&lt;/div&gt;",
   ],
+  ["html", "a\n<blockquote>b</blockquote>\n\nc", "a\n<blockquote>b</blockquote>\nc"],
   ["html", "<b>a<i>b</b>c</i> <u>d", "<b>a<i>b</i></b>c <u>d</u>"],
   [
     "html",

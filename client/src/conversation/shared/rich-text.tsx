@@ -92,10 +92,17 @@ function Spoiler({ children }: { children: ReactNode }) {
   )
 }
 
+const isBlock = (node?: string | HtmlNode) =>
+  typeof node === "object" && (node.kind === "pre" || node.kind === "blockquote")
+
 function renderHtmlTree({ children }: HtmlNode, key = "n", inLink = false): ReactNode[] {
   return children.flatMap((child, index) => {
     const own = `${key}.${index}`
-    if (typeof child === "string") return inLink ? [child] : linkify(child, own)
+    if (typeof child === "string") {
+      // The line ends with the block before it: the break would leave an empty line.
+      const text = isBlock(children[index - 1]) ? child.replace(/^\n/, "") : child
+      return inLink ? [text] : linkify(text, own)
+    }
     const { kind, href } = child
     // A link within a link would leave open which of the two a press opens.
     const isLink = kind === "a" && Boolean(href) && !inLink
