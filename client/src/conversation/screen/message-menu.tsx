@@ -40,6 +40,7 @@ function OpenMenu({ target }: { target: MenuTarget }) {
   const [place, setPlace] = useState<MenuPlace | null>(null)
   useDismiss(LEVELS.menu, tools.closeMenu)
 
+  // Before anything is painted.
   useLayoutEffect(() => {
     const { offsetWidth: width, offsetHeight: height } = box.current!
     // The on-screen keyboard covers the page without making it smaller.
@@ -77,7 +78,7 @@ function OpenMenu({ target }: { target: MenuTarget }) {
       >
         <div
           ref={box}
-          className={cls("floating", css.menu, place && css.placed, place && css[place.side])}
+          className={cls("floating", css.menu, place && css[place.side])}
           style={{ left: place?.left, top: place?.top }}
           role="dialog"
           aria-label="Действия с сообщением"
