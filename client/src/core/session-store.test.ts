@@ -270,6 +270,23 @@ test("the session ends once, from here and from elsewhere", async () => {
   expect(await ended(boris.page)).toEqual({ logouts: ["Сеанс завершён с другого устройства"], left: null })
 }, 30_000)
 
+test("a tab that hears of its end late leaves alone who has signed in since", async () => {
+  const { page, user } = await person("Анна")
+  const late = await browsers.openTab(page)
+  await connected(late)
+  const next = await page.evaluate(() => window.vm.signUp("Борис"))
+  await page.reload()
+  await connected(page)
+  await page.evaluate(() => localStorage.setItem("vm_draft_1", "Не забыть"))
+
+  const restarted = late.waitForEvent("load")
+  await tell("emit", { user_id: user.id, event: "session:terminated", payload: {} })
+  await restarted
+  await connected(late)
+  const seen = () => [window.vm.app().user.id, window.vm.logouts, localStorage.getItem("vm_draft_1")]
+  for (const tab of [page, late]) expect(await tab.evaluate(seen)).toEqual([next.id, [], "Не забыть"])
+}, 30_000)
+
 test("a device without its keys is signed out with the reason", async () => {
   const { page } = await person("Анна")
   await page.evaluate(() => window.vm.loseKeys())

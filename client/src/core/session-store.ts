@@ -15,7 +15,15 @@ import { runLiveSharer } from "./live-location.ts"
 import { driveOutbox } from "./outbox-driver.ts"
 import { reportPresence } from "./presence.ts"
 import { installQuickReply } from "./quick-reply.ts"
-import { clearSession, getAccessToken, getCachedUser, getRefreshToken, saveSession, saveSiteOrigin } from "./session.ts"
+import {
+  clearSession,
+  endSession,
+  getAccessToken,
+  getCachedUser,
+  getRefreshToken,
+  saveSession,
+  saveSiteOrigin,
+} from "./session.ts"
 import { createSessionEvents } from "./session-events.ts"
 import { createRealtimeSocket } from "./socket.ts"
 import { runStartUp } from "./start-up.ts"
@@ -95,7 +103,8 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
     if (ended) return
     ended = true
     stop()
-    clearSession()
+    if (leaving) clearSession()
+    else if (!endSession()) return
     forgetKeys()
     // The server also tells this device about the end that it asked for itself.
     onLoggedOut(leaving ? undefined : reason)

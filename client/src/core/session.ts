@@ -34,6 +34,7 @@ export function accountOf(session: SessionTokens): number | null {
 
 // Tabs share the stored session. It may be the next person's while this tab still shows the last one's chats.
 let accountId = getCachedUser()?.id ?? null
+let sessionId = readKey("vm_sid")
 let accessToken = readTabToken()
 if (accountId !== null && (accountOf({ access_token: accessToken ?? "" }) ?? accountId) !== accountId)
   accessToken = null
@@ -48,6 +49,7 @@ export function saveSession(session: SessionTokens): void {
   if (session.refresh_token) localStorage.setItem("vm_refresh", session.refresh_token)
   if (session.session_id) localStorage.setItem("vm_sid", session.session_id)
   if (session.user) localStorage.setItem("vm_user", JSON.stringify(session.user))
+  if (session.refresh_token) sessionId = getSessionId()
   if (accessToken) sessionStorage.setItem("vm_access", accessToken)
   else sessionStorage.removeItem("vm_access")
   tell()
@@ -56,6 +58,7 @@ export function saveSession(session: SessionTokens): void {
 export function clearSession(): void {
   accessToken = null
   accountId = null
+  sessionId = null
   sessionStorage.removeItem("vm_access")
   for (const key of ["vm_refresh", "vm_user", "vm_sid", "vm_chats_cache"]) localStorage.removeItem(key)
   for (const key of Object.keys(localStorage)) if (key.startsWith("vm_draft_")) localStorage.removeItem(key)
@@ -81,11 +84,15 @@ export function restartTab(): void {
   location.reload()
 }
 
-/** The server has ended this tab's session. One that another tab has begun since as someone else stays. */
-export function endSession(): void {
-  const stored = getCachedUser()?.id
-  if (isSignedIn() && stored !== undefined && accountId !== null && stored !== accountId) restartTab()
-  else clearSession()
+/**
+ * This tab's session is over. One that another tab has begun since stays, with its keys and drafts: then the answer is
+ * false, and this tab starts anew with that one.
+ */
+export function endSession(): boolean {
+  const isStored = !isSignedIn() || getSessionId() === sessionId
+  if (isStored) clearSession()
+  else restartTab()
+  return isStored
 }
 
 export function onAuthChange(listener: (held: boolean) => void): () => void {

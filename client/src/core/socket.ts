@@ -4,7 +4,7 @@ import { CLIENT_VERSION } from "./config.ts"
 import { baseReady, getBase, reprobeBases } from "./mirrors.ts"
 import { reportNetProbe } from "./net-report.ts"
 import { isForeground } from "./presence.ts"
-import { getAccessToken, getRefreshToken, isSignedIn } from "./session.ts"
+import { getAccessToken, getRefreshToken, isSignedIn, tokenClaims } from "./session.ts"
 import { refreshSession } from "./transport.ts"
 import type { SocketActions } from "./use-app.ts"
 import { listen, type NetChange, raise } from "./window-events.ts"
@@ -34,14 +34,7 @@ export interface RealtimeSocket extends SocketActions {
 export const dropWait = (drops: number) => Math.min(30_000, 1000 * 2 ** Math.min(drops, 5))
 
 /** A token that runs out within a minute, or can't be read, is not fresh. */
-export function accessTokenFresh(token: string | null, now = Date.now()): boolean {
-  try {
-    const body = token!.split(".")[1]!.replace(/-/g, "+").replace(/_/g, "/")
-    return (JSON.parse(atob(body)) as { exp: number }).exp * 1000 > now + 60_000
-  } catch {
-    return false
-  }
-}
+const accessTokenFresh = (token: string | null) => (tokenClaims(token).exp ?? 0) * 1000 > Date.now() + 60_000
 
 /** Subscriptions and waiting call events belong to the session and outlive every single connection. */
 export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
