@@ -1,0 +1,141 @@
+import { mkdtemp, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { type Browser, expect, type Page, test } from "playwright/test"
+import { startService } from "../service/start.ts"
+import { buildSite } from "./shell-site.ts"
+
+let folder: string
+let service: Awaited<ReturnType<typeof startService>>
+let port = 0
+
+async function startAgain() {
+  service = await startService({ ports: [port], siteDir: `${folder}/site`, dataDir: `${folder}/data`, test: true })
+  port = Number(new URL(service.origins[0]!).port)
+}
+
+test.beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "vm-two-people-"))
+  await buildSite(`${folder}/site`, "sign-up-by-name.tsx")
+  await startAgain()
+})
+test.afterAll(async () => {
+  await service.close()
+  await rm(folder, { recursive: true, force: true })
+})
+
+async function openPerson(browser: Browser, name: string): Promise<Page> {
+  const page = await (await browser.newContext()).newPage()
+  await page.goto(service.origins[0]!)
+  await page.getByLabel("Имя").fill(name)
+  await page.getByLabel("Имя").press("Enter")
+  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
+  return page
+}
+
+const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
+const list = (page: Page) => page.getByRole("log", { name: "Сообщения" })
+const bubble = (page: Page, text: string) => list(page).locator("[id^=msg-]").filter({ hasText: text }).last()
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
+
+async function say(page: Page, text: string) {
+  await field(page).fill(text)
+  await field(page).press("Enter")
+}
+
+async function choose(page: Page, text: string, action: string) {
+  await bubble(page, text).getByText(text).click({ button: "right" })
+  await button(page, action).click()
+}
+
+/** Both sides show the same messages in the same order, and nothing waits. */
+async function expectSame(a: Page, b: Page, texts: string[]) {
+  for (const page of [a, b]) {
+    const rows = list(page).locator("[id^=msg-]")
+    await expect(rows).toHaveText(texts.map((text) => new RegExp(text)))
+    await expect(list(page).getByTitle("Отправляется")).toHaveCount(0)
+  }
+}
+
+/** Everything that the page sends, in requests and on the socket. */
+function record(page: Page): string[] {
+  const sent: string[] = []
+  page.on("request", (request) => {
+    sent.push(decodeURIComponent(request.url()), JSON.stringify(request.headers()))
+    const body = request.postDataBuffer()
+    if (body) sent.push(body.toString("utf8"), body.toString("latin1"))
+  })
+  page.on("websocket", (socket) => socket.on("framesent", ({ payload }) => sent.push(payload.toString())))
+  return sent
+}
+
+const escapeLetters = (text: string) =>
+  text.replace(/[^ -~]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`)
+
+test("two people write to each other, across reloads, a lost network and a restart of the service", async ({
+  browser,
+}) => {
+  const [anna, boris] = [await openPerson(browser, "Анна Соколова"), await openPerson(browser, "Борис Ли")]
+  const sent = [record(anna), record(boris)]
+  const handle = await boris.evaluate(() => JSON.parse(localStorage.vm_user).username as string)
+  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), handle)
+
+  await say(anna, "Привет, Борис!")
+  await say(anna, "Идём завтра в театр?")
+  await expect(bubble(anna, "театр").getByTitle("Доставлено")).toBeVisible()
+  await boris.getByText("Анна Соколова").click()
+  await expect(list(boris).getByText("Непрочитанные сообщения")).toBeVisible()
+  await expect(bubble(anna, "театр").getByTitle("Прочитано")).toBeVisible()
+
+  await field(boris).pressSequentially("Да")
+  await expect(anna.getByText("Борис Ли печатает…")).toBeVisible()
+  await expect(anna.getByText("Борис Ли печатает…")).toBeHidden()
+
+  // A draft and what it answers outlive a reload.
+  await choose(boris, "театр", "Ответить")
+  await field(boris).fill("Да, в семь у входа")
+  await boris.reload()
+  await boris.getByText("Анна Соколова").click()
+  await expect(boris.getByText("Ответ Анна Соколова")).toBeVisible()
+  await expect(field(boris)).toHaveValue("Да, в семь у входа")
+  await button(boris, "Отправить").click()
+  await expect(bubble(anna, "в семь").getByText("Идём завтра в театр?")).toBeVisible()
+
+  await choose(boris, "в семь", "Изменить")
+  await field(boris).fill("Да, в восемь у входа")
+  await button(boris, "Сохранить").click()
+  await expect(bubble(anna, "в восемь").getByText("изм.")).toBeVisible()
+  await choose(anna, "в восемь", "👍")
+  await expect(bubble(boris, "в восемь").getByRole("button", { name: /👍/ })).toBeVisible()
+
+  // Both write while one of them has no network.
+  await anna.context().setOffline(true)
+  await say(anna, "Пишу из метро")
+  await expect(bubble(anna, "метро").getByText("отправится само")).toBeVisible()
+  await say(boris, "Ты где?")
+  await anna.context().setOffline(false)
+  await expect(bubble(boris, "метро")).toBeVisible({ timeout: 40_000 })
+
+  // And while the service is down.
+  await service.close()
+  await say(boris, "Сервер лежит")
+  await expect(bubble(boris, "Сервер лежит").getByText("отправится само")).toBeVisible({ timeout: 40_000 })
+  await startAgain()
+  await expect(bubble(anna, "Сервер лежит")).toBeVisible({ timeout: 40_000 })
+  const texts = ["Привет, Борис!", "театр", "в восемь", "Ты где\\?", "метро", "Сервер лежит"]
+  await expectSame(anna, boris, texts)
+  await anna.reload()
+  await anna.getByText("Борис Ли").click()
+  await expectSame(anna, boris, texts)
+
+  const secrets = ["Привет", "театр", "входа", "метро", "лежит", "Ты где"]
+  const readable = secrets.flatMap((text) => [
+    text,
+    escapeLetters(text),
+    Buffer.from(text).toString("base64").slice(0, 10),
+  ])
+  for (const requests of sent) {
+    for (const seen of ["typing:start", '"type":"e2e"']) expect(requests.join()).toContain(seen)
+    expect(requests.filter((request) => readable.some((text) => request.includes(text)))).toEqual([])
+  }
+})
