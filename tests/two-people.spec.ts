@@ -24,13 +24,26 @@ test.afterAll(async () => {
   await rm(folder, { recursive: true, force: true })
 })
 
-async function openPerson(browser: Browser, name: string): Promise<Page> {
+/** Everything that the page sends, in requests and on the socket. */
+function record(page: Page): string[] {
+  const sent: string[] = []
+  page.on("request", (request) => {
+    sent.push(decodeURIComponent(request.url()), JSON.stringify(request.headers()))
+    const body = request.postDataBuffer()
+    if (body) sent.push(body.toString())
+  })
+  page.on("websocket", (socket) => socket.on("framesent", ({ payload }) => sent.push(payload.toString())))
+  return sent
+}
+
+async function openPerson(browser: Browser, name: string) {
   const page = await (await browser.newContext()).newPage()
+  const sent = record(page)
   await page.goto(service.origins[0]!)
   await page.getByLabel("Имя").fill(name)
   await page.getByLabel("Имя").press("Enter")
   await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
-  return page
+  return { page, sent }
 }
 
 const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
@@ -57,26 +70,14 @@ async function expectSame(a: Page, b: Page, texts: string[]) {
   }
 }
 
-/** Everything that the page sends, in requests and on the socket. */
-function record(page: Page): string[] {
-  const sent: string[] = []
-  page.on("request", (request) => {
-    sent.push(decodeURIComponent(request.url()), JSON.stringify(request.headers()))
-    const body = request.postDataBuffer()
-    if (body) sent.push(body.toString("utf8"), body.toString("latin1"))
-  })
-  page.on("websocket", (socket) => socket.on("framesent", ({ payload }) => sent.push(payload.toString())))
-  return sent
-}
-
 const escapeLetters = (text: string) =>
   text.replace(/[^ -~]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`)
 
 test("two people write to each other, across reloads, a lost network and a restart of the service", async ({
   browser,
 }) => {
-  const [anna, boris] = [await openPerson(browser, "Анна Соколова"), await openPerson(browser, "Борис Ли")]
-  const sent = [record(anna), record(boris)]
+  const people = [await openPerson(browser, "Анна Соколова"), await openPerson(browser, "Борис Ли")]
+  const [anna, boris] = people.map(({ page }) => page) as [Page, Page]
   const handle = await boris.evaluate(() => JSON.parse(localStorage.vm_user).username as string)
   await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), handle)
 
@@ -134,8 +135,8 @@ test("two people write to each other, across reloads, a lost network and a resta
     escapeLetters(text),
     Buffer.from(text).toString("base64").slice(0, 10),
   ])
-  for (const requests of sent) {
-    for (const seen of ["typing:start", '"type":"e2e"']) expect(requests.join()).toContain(seen)
-    expect(requests.filter((request) => readable.some((text) => request.includes(text)))).toEqual([])
+  for (const { sent } of people) {
+    for (const known of ["typing:start", '"type":"e2e"']) expect(sent.some((text) => text.includes(known))).toBe(true)
+    expect(sent.filter((text) => readable.some((secret) => text.includes(secret)))).toEqual([])
   }
 })
