@@ -6,6 +6,7 @@ import type * as Lock from "../client/src/core/lock.ts"
 import type * as MediaBackup from "../client/src/core/media-backup.ts"
 import type * as MediaVault from "../client/src/core/media-vault.ts"
 import type * as Session from "../client/src/core/session.ts"
+import type * as StartUp from "../client/src/core/start-up.ts"
 import type { Person } from "./people.ts"
 
 export type CoreTab = typeof Api &
@@ -15,13 +16,24 @@ export type CoreTab = typeof Api &
   typeof Lock &
   typeof MediaBackup &
   typeof MediaVault &
-  typeof Session & {
+  typeof Session &
+  typeof StartUp & {
     frame: HTMLIFrameElement
     /** A tab that is closed forgets everything but what is stored: opening the next one is a restart. */
     close(): void
   }
 
-const MODULES = ["api", "chat-keys", "key-store", "local-db", "lock", "media-backup", "media-vault", "session"]
+const MODULES = [
+  "api",
+  "chat-keys",
+  "key-store",
+  "local-db",
+  "lock",
+  "media-backup",
+  "media-vault",
+  "session",
+  "start-up",
+]
 
 const PAGE = `<!doctype html><script type="module">
   window.core = Promise.all(${JSON.stringify(MODULES)}.map((name) => import("CORE/" + name + ".ts"))).then(

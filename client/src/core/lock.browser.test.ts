@@ -62,6 +62,26 @@ test("an older lock opens and gives up the hash that would open it without the P
   }
 })
 
+test("a PIN entered while the session starts doesn't sign its owner out", async () => {
+  await tab.setPin("1234")
+  const salt = (await config()).pinSalt!
+  const key = pinVaultKey(pinScrypt("1234", salt), salt)
+  await restart()
+  const outcome = new Promise((resolve) => {
+    tab.runStartUp({
+      cached: false,
+      takeMe: () => {},
+      loadLists: async () => {},
+      onReady: () => resolve("ready"),
+      onFailed: resolve,
+      end: resolve,
+    })
+  })
+  await tab.deviceKeyState()
+  await tab.wrapDeviceKey(key)
+  expect(await outcome).toBe("ready")
+})
+
 test("the duress PIN is another one, ends biometrics, and ends with a new PIN", async () => {
   await tab.setPin("1111")
   await tab.keepPlainDeviceKey({ lock: { biometrics: true, credentialId: "native" } })

@@ -53,13 +53,13 @@ export function runStartUp(steps: StartUpSteps): { asksForChats(): boolean; stop
     const wanted = begin()
     asking = true
     try {
-      const identity = await loadIdentity()
+      // Asked first: a PIN entered in the meantime would make the locked device look like one without keys.
+      const locked = await isDeviceLocked()
+      const identity = locked ? null : await loadIdentity()
       if (!wanted()) return
-      if (identity) {
-        await openVault(identity)
-      } else if (await isDeviceLocked()) {
-        if (wanted()) openWhenUnlocked(wanted).catch(() => {})
-      } else throw noIdentity(KEYS_MISSING)
+      if (identity) await openVault(identity)
+      else if (locked) openWhenUnlocked(wanted).catch(() => {})
+      else throw noIdentity(KEYS_MISSING)
       if (!wanted()) return
 
       const me = await api<MeReply>("/api/me")
