@@ -224,3 +224,16 @@ test("a foreign sign-in can be ended at once, one's own is no news", async ({ pa
   await button(page, "Это не я — завершить сеанс").click()
   await expect(page.getByText("Новый вход в аккаунт")).toBeHidden()
 })
+
+test("starts also where the browser forbids storage", async ({ page }) => {
+  await page.addInitScript(() => {
+    for (const name of ["localStorage", "sessionStorage", "indexedDB"]) {
+      const get = () => {
+        throw new DOMException("Access is denied", "SecurityError")
+      }
+      Object.defineProperty(window, name, { get })
+    }
+  })
+  await page.goto(site.origin)
+  await expect(button(page, "Войти")).toBeVisible()
+})

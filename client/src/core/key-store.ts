@@ -3,7 +3,7 @@ import { runSerial, withLock, withTimeout } from "./async.ts"
 import { type Bytes, base64, decryptFromBase64, encryptToBase64, newKey, newKeyPair, publicKeyOf } from "./crypto.ts"
 import { deleteLocalDb, idb, isLocalDbGone, LOCAL_WIPE, type Store, transact } from "./local-db.ts"
 import { type LockConfig, patchLock, resetLock } from "./lock-config.ts"
-import { writeKey } from "./storage.ts"
+import { dropKeys, writeKey } from "./storage.ts"
 import { resetAccountMemory } from "./wipe.ts"
 
 /** What registration uploads; sign-in gets the same pair back. */
@@ -253,7 +253,7 @@ export const myIdentityPub = (): string | null => identity?.pub ?? null
 
 /** Older sessions kept the password's key here in the clear. It opens the identity key, so it is kept nowhere now. */
 export function setSessionWrapKey(_wrapKey?: Uint8Array | null): void {
-  writeKey("vm_wrap", null, sessionStorage)
+  writeKey("vm_wrap", null, "sessionStorage")
 }
 
 export function forgetKeys(): void {
@@ -283,8 +283,8 @@ let wiping: Promise<unknown> = Promise.resolve()
 async function wipeAccount(): Promise<LockConfig> {
   resetAccountMemory()
   setSessionWrapKey(null)
-  writeKey("vm_salt", null)
-  for (const key of Object.keys(localStorage)) if (/^vm_(draft|rx)_/.test(key)) writeKey(key, null)
+  // Another tab may have written some of it after the session was cleared.
+  dropKeys(/^vm_(salt$|chats_cache$|draft_|rx_)/)
   await forgetAndDelete(async () => {
     if (isLocalDbGone()) return
     await transact(["kv", "chatKeys", "messages"], async (kv, chatKeys, messages) => {
@@ -314,13 +314,18 @@ export const waitAccountWipe = (): Promise<void> =>
 
 /** Deletes all that this site keeps on the device. The page has to be loaded anew afterwards. */
 export function wipeLocalData(): Promise<void> {
+  const clearStorage = () => {
+    localStorage.clear()
+    sessionStorage.clear()
+  }
   const steps = [
     deleteLocalDb,
-    () => localStorage.clear(),
-    () => sessionStorage.clear(),
+    clearStorage,
     async () => Promise.all((await globalThis.caches?.keys())?.map((name) => caches.delete(name)) ?? []),
     async () =>
       Promise.all(((await navigator.serviceWorker?.getRegistrations()) ?? []).map((worker) => worker.unregister())),
+    // Other tabs run on until this one is done, and write down their chats.
+    clearStorage,
   ]
   return withLock(LOCAL_WIPE, async () => {
     resetAccountMemory()

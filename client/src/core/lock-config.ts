@@ -24,7 +24,8 @@ export interface LockConfig {
   allowScreenshots?: boolean
 }
 
-const DEFAULTS: LockConfig = {
+/** The settings until something is stored: no lock. */
+export const NO_LOCK: Readonly<LockConfig> = {
   enabled: false,
   biometrics: false,
   autoLockSec: 60,
@@ -44,12 +45,12 @@ function remember(config: LockConfig): LockConfig {
 }
 
 export async function getLockConfig(): Promise<LockConfig> {
-  return remember((await idb.get<LockConfig>("kv", "lock_config")) ?? { ...DEFAULTS })
+  return remember((await idb.get<LockConfig>("kv", "lock_config")) ?? { ...NO_LOCK })
 }
 
 /** Lays a change over the settings within a transaction that changes more than them. */
 export async function patchLock(kv: Store, patch: Partial<LockConfig>): Promise<LockConfig> {
-  const config: LockConfig = { ...DEFAULTS, ...(await kv.get("lock_config")), ...patch }
+  const config: LockConfig = { ...NO_LOCK, ...(await kv.get("lock_config")), ...patch }
   await kv.put(config, "lock_config")
   return config
 }
@@ -60,6 +61,6 @@ export async function saveLockConfig(patch: Partial<LockConfig>): Promise<LockCo
 
 /** Puts the defaults in place of everything. */
 export async function resetLock(): Promise<LockConfig> {
-  if (!isLocalDbGone()) await idb.set("kv", "lock_config", DEFAULTS)
-  return remember({ ...DEFAULTS })
+  if (!isLocalDbGone()) await idb.set("kv", "lock_config", NO_LOCK)
+  return remember({ ...NO_LOCK })
 }

@@ -28,7 +28,7 @@ export {
   biometricsStatus,
   biometricsSupported,
 } from "./biometrics.ts"
-export { getLockConfig, type LockConfig, noTrace, resetLock, saveLockConfig } from "./lock-config.ts"
+export { getLockConfig, type LockConfig, NO_LOCK, noTrace, resetLock, saveLockConfig } from "./lock-config.ts"
 
 export type PinResult = "ok" | "duress" | "bad"
 

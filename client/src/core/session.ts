@@ -2,20 +2,12 @@ import type { Me, SessionReply } from "@contract/auth.ts"
 import { randomBytes } from "@noble/hashes/utils.js"
 import { base64, base64url } from "./crypto.ts"
 import { isDesktop, isNative } from "./platform.ts"
-import { readJson, readKey, writeKey } from "./storage.ts"
+import { dropKeys, readJson, readKey, writeKey } from "./storage.ts"
 
 /** Any field may be missing; one without an access token takes this tab's away. */
 export type SessionTokens = Partial<SessionReply>
 
 const listeners = new Set<(held: boolean) => void>()
-
-function readTabToken(): string | null {
-  try {
-    return globalThis.sessionStorage?.getItem("vm_access") || null
-  } catch {
-    return null
-  }
-}
 
 /** What the access token says of itself; nothing when it can't be read. */
 export function tokenClaims(token: string | null): { sub?: string | number; exp?: number } {
@@ -35,7 +27,7 @@ export function accountOf(session: SessionTokens): number | null {
 // Tabs share the stored session. It may be the next person's while this tab still shows the last one's chats.
 let accountId = getCachedUser()?.id ?? null
 let sessionId = readKey("vm_sid")
-let accessToken = readTabToken()
+let accessToken = readKey("vm_access", "sessionStorage") || null
 if (accountId !== null && (accountOf({ access_token: accessToken ?? "" }) ?? accountId) !== accountId)
   accessToken = null
 
@@ -61,7 +53,7 @@ export function clearSession(): void {
   sessionId = null
   sessionStorage.removeItem("vm_access")
   for (const key of ["vm_refresh", "vm_user", "vm_sid", "vm_chats_cache"]) localStorage.removeItem(key)
-  for (const key of Object.keys(localStorage)) if (key.startsWith("vm_draft_")) localStorage.removeItem(key)
+  dropKeys(/^vm_draft_/)
   tell()
 }
 

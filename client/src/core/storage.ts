@@ -1,23 +1,33 @@
 // Private windows and full disks make storage throw; what is kept here is never worth a crash.
 
-export function readKey(key: string, store?: Storage): string | null {
+/** By name: where storage is forbidden, already the mention of the object throws. */
+type Area = "localStorage" | "sessionStorage"
+
+export function readKey(key: string, area: Area = "localStorage"): string | null {
   try {
-    return (store ?? globalThis.localStorage)?.getItem(key) ?? null
+    return globalThis[area]?.getItem(key) ?? null
   } catch {
     return null
   }
 }
 
 /** Null removes the key. Answers whether the value is stored. */
-export function writeKey(key: string, value: string | null, store?: Storage): boolean {
+export function writeKey(key: string, value: string | null, area: Area = "localStorage"): boolean {
   try {
-    const target = store ?? globalThis.localStorage
-    if (value === null) target?.removeItem(key)
-    else target?.setItem(key, value)
-    return target !== undefined
+    const store = globalThis[area]
+    if (value === null) store?.removeItem(key)
+    else store?.setItem(key, value)
+    return store !== undefined
   } catch {
     return false
   }
+}
+
+/** Removes every key that the pattern fits. */
+export function dropKeys(pattern: RegExp): void {
+  try {
+    for (const key of Object.keys(localStorage)) if (pattern.test(key)) localStorage.removeItem(key)
+  } catch {}
 }
 
 export function readJson<T>(key: string): T | null {

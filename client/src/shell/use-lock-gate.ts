@@ -7,6 +7,7 @@ import {
   getLockConfig,
   type LockConfig,
   markUnlocked,
+  NO_LOCK,
   type PinResult,
   selfDestruct,
 } from "@/core/lock.ts"
@@ -43,11 +44,16 @@ export function useLockGate(signedIn: boolean) {
   useEffect(() => {
     let gone = false
     void (async () => {
-      const next = isSignedIn() ? await getLockConfig() : await wipeUnlessSignedIn().catch(getLockConfig)
+      const next = isSignedIn()
+        ? await getLockConfig()
+        : await wipeUnlessSignedIn()
+            .catch(getLockConfig)
+            // The browser forbids storage: nothing is there to be locked, and the page must not stay blank.
+            .catch(() => NO_LOCK)
       const action = await pendingCallAction().catch(() => null)
       if (gone) return
       // Nobody else removes this mark: left there, it would announce the same call at every reload.
-      writeKey("vm:incoming-call", null, globalThis.sessionStorage)
+      writeKey("vm:incoming-call", null, "sessionStorage")
       if (action || (next.enabled && (window as { __vmCallBypass?: boolean }).__vmCallBypass)) calls.announce()
       if (!next.enabled) setUnlocked(true)
       setConfig(next)

@@ -95,7 +95,7 @@ const TAB_KEYS = [
 export async function pendingCallAction(): Promise<PendingCall | null> {
   const pending = isNative ? await ask(() => shell()?.peek(), null) : null
   if (pending?.event) return pending as PendingCall
-  const [, event] = TAB_KEYS.find(([key]) => readKey(key, globalThis.sessionStorage) !== null) ?? []
+  const [, event] = TAB_KEYS.find(([key]) => readKey(key, "sessionStorage") !== null) ?? []
   return event ? { event } : null
 }
 

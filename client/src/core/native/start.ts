@@ -41,8 +41,8 @@ function openLink(link: string): void {
 
 /** Answers whether the link is new to this tab: a reloaded page gets the link that launched the app once more. */
 function markSeen(link: string): boolean {
-  if (readKey("vm_link_seen", globalThis.sessionStorage) === link) return false
-  writeKey("vm_link_seen", link, globalThis.sessionStorage)
+  if (readKey("vm_link_seen", "sessionStorage") === link) return false
+  writeKey("vm_link_seen", link, "sessionStorage")
   return true
 }
 
