@@ -9,8 +9,9 @@ import {
   base64,
   decryptJson,
   encryptJson,
+  encryptToBase64,
   newKey,
-  sealFor,
+  pairKey,
   unsealFrom,
 } from "./crypto.ts"
 import {
@@ -21,6 +22,7 @@ import {
   heldIdentity,
   requireIdentity,
   sameBytes,
+  tryOpen,
   whenDeviceKeyOpens,
 } from "./key-store.ts"
 import { idb, transact } from "./local-db.ts"
@@ -123,9 +125,9 @@ async function sealPlainRings(): Promise<void> {
   await transact(["kv", "chatKeys"], async (kv, chatKeys) => {
     const deviceKey = await deviceKeyIn(kv)
     if (!deviceKey) return
-    for (const chatId of await chatKeys.getAllKeys()) {
-      const stored: StoredRing = await chatKeys.get(chatId)
-      if (!isSealed(stored)) await chatKeys.put(sealRing(readRing(stored, null), deviceKey), chatId)
+    const [ids, rings] = await Promise.all([chatKeys.getAllKeys(), chatKeys.getAll() as Promise<StoredRing[]>])
+    for (const [i, stored] of rings.entries()) {
+      if (!isSealed(stored)) await chatKeys.put(sealRing(readRing(stored, null), deviceKey), ids[i])
     }
   })
   if (unsaved.size) await saveRings()
@@ -162,9 +164,9 @@ export async function senderIdentityPub(chat: Chat, userId: number, timeout?: nu
   }
 }
 
-function unseal(identity: Uint8Array, senderPub: string, sealed: Sealed): Bytes | null {
+async function pairWith(identity: Uint8Array, pub: Promise<string | null>): Promise<Bytes | null> {
   try {
-    return unsealFrom(identity, senderPub, sealed)
+    return pairKey(identity, base64.dec((await pub) ?? ""))
   } catch {
     return null
   }
@@ -176,13 +178,14 @@ async function openEntries(
   entries: ReceivedKey[],
   timeout?: number,
 ): Promise<ChatKeyRing> {
-  const senders = new Map<number, Promise<string | null>>()
+  const senders = new Map<number, Promise<Bytes | null>>()
   const opened: ChatKeyRing = new Map()
   for (const { key_version: version = 1, from_user_id: from, sealed_key } of entries) {
     if (opened.has(version)) continue
-    if (!senders.has(from)) senders.set(from, senderIdentityPub(chat, from, timeout))
-    const pub = await senders.get(from)
-    const key = pub && unseal(identity, pub, sealed_key)
+    // Once for each sender: a phone needs some milliseconds for it, and old groups have many versions.
+    if (!senders.has(from)) senders.set(from, pairWith(identity, senderIdentityPub(chat, from, timeout)))
+    const shared = await senders.get(from)
+    const key = shared && tryOpen(shared, sealed_key)
     if (key) opened.set(version, key)
   }
   return opened
@@ -245,15 +248,15 @@ export function sealRingToMembers(
   const identity = heldIdentity()
   if (!identity) throw new Error("Нет ключа идентичности")
   const versions = key.versions ?? [[1, key]]
-  return users.flatMap(({ id, identity_pub: pub }) =>
-    pub
-      ? versions.map(([version, each]) => ({
-          user_id: id,
-          key_version: version,
-          sealed_key: sealFor(identity, pub, each),
-        }))
-      : [],
-  )
+  return users.flatMap(({ id, identity_pub: pub }) => {
+    if (!pub) return []
+    const shared = pairKey(identity, base64.dec(pub))
+    return versions.map(([version, each]) => ({
+      user_id: id,
+      key_version: version,
+      sealed_key: encryptToBase64(shared, each),
+    }))
+  })
 }
 
 /** The one key, for each of them. People without an identity key are left out. */

@@ -179,14 +179,19 @@ async function seal(vault: Vault, id: number, { file, chat, at }: MediaFile, onl
   }
 }
 
+let writing = false
+
+/** One run at a time: each holds a whole file in memory, sealed and unsealed. */
 async function writeHeld(): Promise<void> {
-  const vault = await openedVault()
-  if (!vault) return
-  try {
-    for (const [id, item] of held) if (item.write) await seal(vault, id, item)
-  } catch (error) {
-    console.warn("[media vault]", error)
+  if (writing) return
+  writing = true
+  for (const [id, item] of held) {
+    // Asked again for each: the account may have changed meanwhile.
+    const vault = item.write && (await openedVault())
+    // One that is too large for the disk must not keep the others from it.
+    if (vault) await seal(vault, id, item).catch((error) => console.warn("[media vault]", error))
   }
+  writing = false
 }
 
 /** Fails when the file can't be stored. Answers whether the disk has it: in no-trace mode only memory does. */
