@@ -56,7 +56,6 @@ export interface ConversationSlots {
   /** Without `onSticker` it offers no stickers. */
   EmojiPanel: ComponentType<{ onEmoji: (emoji: string) => void; onSticker?: (id: string) => void }>
   SponsoredPost: ComponentType<{ chat: Chat }>
-  MediaLightbox: ComponentType<{ box: MediaBox; onChange: (box: MediaBox) => void; onClose: () => void }>
 }
 
 /** Those that exist. What is missing has no button. */

@@ -1,0 +1,75 @@
+import type { Chat } from "@contract/chat.ts"
+import { beforeEach, expect, test, vi } from "vitest"
+import { userEvent } from "vitest/browser"
+import { render } from "vitest-browser-react"
+import { createStore } from "zustand/vanilla"
+import { ToastProvider } from "@/core/ui/kit.ts"
+import { AppContext, type AppStore } from "@/core/use-app.ts"
+import type { Conversation, SendOptions } from "../engine/conversation.ts"
+import { createOpenScreen } from "../screen/create-open-screen.ts"
+import { OpenScreenContext } from "../screen/open-screen.ts"
+import type { ChatMessage } from "../shared/message.ts"
+import { ComposerPanel } from "./composer-panel.tsx"
+
+const chat = { id: 5, type: "direct", name: "Борис" } as Chat
+const question = { id: 7, sender_id: 2, meta: {}, payload: { t: "text", text: "Придёшь?" } } as ChatMessage
+
+async function open() {
+  const sent: [text: string, options: SendOptions][] = []
+  const engine = createStore(() => ({ messages: [question], loading: false, loadError: false, gate: null }))
+  const sendText = async (text: string, options: SendOptions) => void sent.push([text, options])
+  const conversation = { ...engine, chatId: chat.id, sendText } as unknown as Conversation
+  const state = { user: { id: 1 }, chats: [chat], typingMap: { 5: { 1: "Я", 2: "Борис" } }, emit() {} }
+  const app = createStore(() => state) as unknown as AppStore
+  const screen = createOpenScreen({ app, chat, conversation, toast() {}, atBottom: { current: true } })
+  const page = await render(
+    <AppContext value={app}>
+      <ToastProvider>
+        <OpenScreenContext value={screen}>
+          <div style={{ paddingTop: 200 }}>
+            <ComposerPanel />
+          </div>
+        </OpenScreenContext>
+      </ToastProvider>
+    </AppContext>,
+  )
+  const field = page.getByRole("textbox", { name: "Сообщение" })
+  return { page, field, sent, composer: screen.composer }
+}
+
+beforeEach(() => localStorage.clear())
+
+test("Enter sends, but not with Shift, nor while an input method is at work", async () => {
+  const { field, sent, page } = await open()
+  await expect.element(page.getByText("Борис печатает…")).toBeVisible()
+  await userEvent.type(field, "Привет{Shift>}{Enter}{/Shift}всем")
+  const composing = { key: "Enter", bubbles: true, cancelable: true, isComposing: true }
+  field.element().dispatchEvent(new KeyboardEvent("keydown", composing))
+  expect(sent).toEqual([])
+  await userEvent.keyboard("{Enter}")
+  expect(sent.map(([text]) => text)).toEqual(["Привет\nвсем"])
+  await expect.element(field).toHaveValue("")
+})
+
+test("Escape leaves the answer, not the chat", async () => {
+  const { page, field, composer } = await open()
+  const heard = vi.fn((event: Event) => event.defaultPrevented)
+  window.addEventListener("keydown", heard)
+  composer.startReply(question)
+  await expect.element(page.getByText("Придёшь?")).toBeVisible()
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByText("Придёшь?")).not.toBeInTheDocument()
+  await userEvent.keyboard("{Escape}")
+  window.removeEventListener("keydown", heard)
+  expect(heard.mock.results.map(({ value }) => value)).toEqual([true, false])
+})
+
+test("a long press on the button offers to send without a sound, and sends nothing itself", async () => {
+  const { page, field, sent } = await open()
+  await userEvent.type(field, "Тише")
+  await userEvent.click(page.getByRole("button", { name: "Отправить" }), { delay: 600 })
+  await page.getByRole("menuitem", { name: "Отправить без звука" }).click()
+  expect(sent).toMatchObject([["Тише", { silent: true }]])
+  expect(page.getByRole("menu").query()).toBeNull()
+})
