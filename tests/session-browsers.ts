@@ -62,7 +62,7 @@ export async function openMirror(servicePort: number): Promise<Mirror> {
   }
 }
 
-/** Browsers that hold a signed-in session without any screen, each with a storage of its own. `page`: the script in tests/. */
+/** Browsers that run the client without any screen, each with a storage of its own. `page`: the script in tests/. */
 export async function openBrowsers(mirrors: string[], page = "session-page.ts") {
   process.env.VITE_API_BASES = mirrors.join(",")
   const { output } = (await build({

@@ -4,6 +4,7 @@ import { join } from "node:path"
 import react from "@vitejs/plugin-react"
 import { build, type Plugin } from "vite"
 import { startService } from "../service/start.ts"
+import { callTestRoute } from "./test-route.ts"
 
 /** Takes the place of the client's screens. */
 const standIns = (screens: string): Plugin => ({
@@ -34,11 +35,7 @@ export async function startShellSite() {
   const origin = service.origins[0]!
   return {
     origin,
-    async test(route: string, body: object) {
-      const request = { method: "POST", headers: { "Content-Type": "application/json" }, body: JSON.stringify(body) }
-      const response = await fetch(`${origin}/test/${route}`, request)
-      if (!response.ok) throw new Error(`/test/${route} answered ${response.status}`)
-    },
+    test: (route: string, body: object) => callTestRoute(origin, route, body),
     async close() {
       await service.close()
       await rm(siteDir, { recursive: true, force: true })

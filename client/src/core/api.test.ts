@@ -1,25 +1,36 @@
 import type { BrowserContext, Page, Request } from "playwright"
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest"
-import { type CoreTabs, startCoreTabs } from "../../../tests/core-tabs.ts"
+import { type RunningService, startService } from "../../../service/start.ts"
 import { newPerson, type Person } from "../../../tests/people.ts"
+import { openBrowsers } from "../../../tests/session-browsers.ts"
+import { callTestRoute } from "../../../tests/test-route.ts"
 import { newKey, sealFor } from "./crypto.ts"
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
 
-let tabs: CoreTabs
+let service: RunningService
+let browsers: Awaited<ReturnType<typeof openBrowsers>>
 let device: BrowserContext
 let mirrors: string[]
 
 beforeAll(async () => {
-  tabs = await startCoreTabs()
-  mirrors = tabs.service.origins
+  // Of its own: moving its clock disturbs no other test.
+  service = await startService({ ports: [0, 0], test: true, maxFileMb: 2 })
+  mirrors = service.origins
+  browsers = await openBrowsers(mirrors, "core-page.ts")
 })
-afterAll(() => tabs.close())
+afterAll(async () => {
+  await browsers?.close()
+  await service?.close()
+})
 afterEach(() => device.close())
 
+const tell = (route: string, body: object) => callTestRoute(mirrors[0]!, route, body)
+
 async function openTabs(person: Person): Promise<[Page, Page]> {
-  device = await tabs.newDevice()
-  const pair = [await tabs.openTab(device), await tabs.openTab(device)] as [Page, Page]
+  const first = await browsers.newPage()
+  device = first.context()
+  const pair: [Page, Page] = [first, await browsers.openTab(first)]
   for (const tab of pair) await tab.evaluate((tokens) => core.session.saveSession(tokens), person.tokens)
   return pair
 }
@@ -73,13 +84,13 @@ test("two tabs whose tokens ran out together refresh in turn, and nothing is los
 test("an answer lost on its way is fetched again, not the work done again", async () => {
   const ann = await newPerson(mirrors[0]!)
   const [tab] = await openTabs(ann)
-  await tabs.test("lose-next", { method: "POST", path: "/api/chats/group" })
+  await tell("lose-next", { method: "POST", path: "/api/chats/group" })
   await createGroup(tab, groupOf(ann, "A"))
   expect(await groupNames(tab)).toEqual(["A"])
 
   for (const _ of [1, 2]) {
     await expire(tab)
-    await tabs.test("lose-next", { method: "POST", path: "/api/auth/refresh" })
+    await tell("lose-next", { method: "POST", path: "/api/auth/refresh" })
     expect(await groupNames(tab)).toEqual(["A"])
   }
 })
@@ -235,7 +246,7 @@ test("a form reports its progress, moves to a living mirror, and is never sent w
   expect(await upload(1)).toEqual({ failure: null, last: 1 })
   expect(new Set(keysOf(posts)).size).toBe(1)
 
-  await tabs.test("premium", { user_id: ann.user.id, on: true })
+  await tell("premium", { user_id: ann.user.id, on: true })
   expect((await upload(3)).failure).toBeNull()
 })
 

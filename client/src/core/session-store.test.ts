@@ -5,6 +5,7 @@ import type { Page } from "playwright"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import { type RunningService, startService } from "../../../service/start.ts"
 import { type Mirror, openBrowsers, openMirror } from "../../../tests/session-browsers.ts"
+import { callTestRoute } from "../../../tests/test-route.ts"
 
 const dataDir = mkdtempSync(join(tmpdir(), "vm-session-"))
 let port = 0
@@ -15,12 +16,7 @@ let browsers: Awaited<ReturnType<typeof openBrowsers>>
 const startAgain = async () => {
   service = await startService({ ports: [port], dataDir, test: true })
 }
-const tell = (route: string, body: object) =>
-  fetch(`http://localhost:${port}/test/${route}`, {
-    method: "POST",
-    headers: { "Content-Type": "application/json" },
-    body: JSON.stringify(body),
-  })
+const tell = (route: string, body: object) => callTestRoute(`http://localhost:${port}`, route, body)
 
 beforeAll(async () => {
   await startAgain()
