@@ -113,6 +113,23 @@ test("a tab that finds another account signed in starts anew and repeats nothing
   expect(await one.evaluate(() => core.session.isSignedIn())).toBe(true)
 })
 
+test("what one person sent is not sent again as the next, nor does its refusal end the next one's session", async () => {
+  const [ann, ben] = await Promise.all([newPerson(mirrors[0]!), newPerson(mirrors[0]!)])
+  const [tab] = await openTabs(ann)
+  const posts = watch("/api/chats/group")
+  const answer = new Promise<() => void>((resolve) => {
+    const body = { error: "Сеанс завершён", code: "SESSION_TERMINATED" }
+    void device.route("**/api/chats/group", (route) => resolve(() => route.fulfill({ status: 401, json: body })))
+  })
+  const late = createGroup(tab, groupOf(ann, "Для Анны"))
+  const refuse = await answer
+  await tab.evaluate((tokens) => core.session.saveSession(tokens), ben.tokens)
+  refuse()
+  await expect(late).rejects.toThrow("Сеанс завершён")
+  expect(posts).toHaveLength(1)
+  expect(await tab.evaluate(() => core.api.api("/api/me"))).toMatchObject({ user: { id: ben.user.id } })
+})
+
 test("a session ended by the server ends here; one that only can't be reached stays", async () => {
   const ann = await newPerson(mirrors[0]!)
   const [one, two] = await openTabs(ann)

@@ -2,8 +2,8 @@ import type { SaltReply } from "@contract/auth.ts"
 import type { ApiErrorBody } from "@contract/common.ts"
 import { bytesToHex, randomBytes } from "@noble/hashes/utils.js"
 import { derivePasswordKeys } from "./crypto.ts"
-import { endSession, isSignedIn } from "./session.ts"
-import { ApiError, apiFetch, authorization, readBody, refreshSession, refusal } from "./transport.ts"
+import { endSession, getAccessToken, getAccountId, isSignedIn } from "./session.ts"
+import { ApiError, apiFetch, bearer, readBody, refreshSession, refusal, requestToken, tokenAfter } from "./transport.ts"
 import { checkFileSize, xhrUpload } from "./uploads.ts"
 
 export { ApiError, apiFetch, refreshSession }
@@ -95,24 +95,27 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
 
   const { type, content } = contentOf(options)
   const idemKey = method === "GET" ? undefined : (options.idemKey ?? newIdempotencyKey())
+  const token = auth ? await requestToken() : null
+  const account = getAccountId()
   const headers = {
     ...(staff && {
       "X-Staff-Pin": encodeURIComponent(staff.pin ?? ""),
       "X-Staff-Reason": encodeURIComponent(staff.reason ?? ""),
     }),
-    ...(auth && (await authorization())),
+    ...bearer(token),
     ...(idemKey && { "Idempotency-Key": idemKey }),
     ...(type && { "Content-Type": type }),
   }
   const { status, ok, reply } = await send(path, headers, content, options)
   if (ok) return reply as T
 
-  if (status === 401 && auth && retry) {
-    if (await refreshSession()) return api<T>(path, { ...options, retry: false, idemKey })
+  // Whoever has signed in since must not say again what the person before wanted to say.
+  if (status === 401 && auth && retry && account === getAccountId()) {
+    if (await tokenAfter(token)) return api<T>(path, { ...options, retry: false, idemKey })
     if (isSignedIn()) throw new ApiError("Нет связи с сервером — попробуйте ещё раз", { status: 0, code: "OFFLINE" })
   }
   const { error = "", code = "", pin } = reply as Partial<ApiErrorBody>
-  if (status === 401 && code === "SESSION_TERMINATED") endSession()
+  if (status === 401 && code === "SESSION_TERMINATED" && token === getAccessToken()) endSession()
 
   const fields = body !== null && typeof body === "object" && !Array.isArray(body) ? body : null
   if (status === 403 && code === "PASSWORD_REQUIRED" && passwordPrompt && fields && !("auth_key" in fields)) {

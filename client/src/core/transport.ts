@@ -225,9 +225,17 @@ export function refreshSession(): Promise<string | null> {
   return refreshing
 }
 
-/** The header that signs a request, after a refresh when this tab holds no token yet. */
-export async function authorization(): Promise<Record<string, string>> {
-  if (!getAccessToken() && isSignedIn()) await refreshSession()
-  const token = getAccessToken()
-  return token ? { Authorization: `Bearer ${token}` } : {}
+/** The token that signs a request, after a refresh when this tab holds none yet. */
+export async function requestToken(): Promise<string | null> {
+  return getAccessToken() ?? (await refreshSession())
 }
+
+/** After a 401: another token to try, or null. */
+export async function tokenAfter(refused: string | null): Promise<string | null> {
+  const held = getAccessToken()
+  // Another request may have brought it while this answer was on its way.
+  return held && held !== refused ? held : refreshSession()
+}
+
+export const bearer = (token: string | null): Record<string, string> =>
+  token ? { Authorization: `Bearer ${token}` } : {}

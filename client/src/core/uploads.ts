@@ -5,14 +5,15 @@ import { writeKey } from "./storage.ts"
 import {
   ApiError,
   apiFetch,
-  authorization,
+  bearer,
   LONG_UPLOAD_MS,
   NO_CONNECTION,
   parseBody,
   readBody,
   readParts,
-  refreshSession,
   refusal,
+  requestToken,
+  tokenAfter,
   UPLOAD_BROKEN,
 } from "./transport.ts"
 
@@ -77,9 +78,10 @@ export async function getFileLimits(): Promise<FileLimits> {
 
 /** A GET as the signed-in user, repeated once when the token was out of date. */
 async function fetchSigned(path: string): Promise<Response> {
-  const response = await apiFetch(path, { headers: await authorization() })
-  if (response.status !== 401 || !(await refreshSession())) return response
-  return apiFetch(path, { headers: await authorization() })
+  const token = await requestToken()
+  const response = await apiFetch(path, { headers: bearer(token) })
+  const next = response.status === 401 ? await tokenAfter(token) : null
+  return next ? apiFetch(path, { headers: bearer(next) }) : response
 }
 
 export async function isPremiumUser(): Promise<boolean> {
