@@ -16,7 +16,8 @@ void initNative()
 
 const viewport = window.visualViewport
 if (viewport) {
-  const follow = () => document.documentElement.style.setProperty("--vvh", `${viewport.height}px`)
+  // Zoomed in with two fingers, the viewport tells only the part that is seen: the app would shrink to it.
+  const follow = () => document.documentElement.style.setProperty("--vvh", `${viewport.height * viewport.scale}px`)
   follow()
   viewport.addEventListener("resize", follow)
 }

@@ -14,7 +14,7 @@ export interface AvatarProps {
   className?: string
 }
 
-export function Avatar({ user, size = 44, className, ...presence }: AvatarProps) {
+export function Avatar({ user, size = 44, online, className }: AvatarProps) {
   const [failed, setFailed] = useState<string | null>(null)
   const name = shownName(user)
   const url = mediaUrl(user?.avatar)
@@ -22,6 +22,8 @@ export function Avatar({ user, size = 44, className, ...presence }: AvatarProps)
   const saved = Boolean(user?.saved)
   const official = isOfficial(user)
 
+  // Parts of a pixel are cut off differently in width and height: the dot would be no circle.
+  const dot = Math.round(size * 0.26)
   const style: CSSProperties = { width: size, height: size, fontSize: size * 0.38 }
   if (!picture && !saved) {
     const hue = nameHue(name)
@@ -39,12 +41,7 @@ export function Avatar({ user, size = 44, className, ...presence }: AvatarProps)
         <span aria-hidden="true">{user?.is_bot ? "🦎" : initialsOf(name)}</span>
       )}
       {official && <Seal size={Math.max(14, size * 0.36)} />}
-      {"online" in presence && (
-        <i
-          className={cls(css.dot, presence.online && css.online)}
-          style={{ width: size * 0.26, height: size * 0.26 }}
-        />
-      )}
+      {online !== undefined && <i className={cls(css.dot, online && css.online)} style={{ width: dot, height: dot }} />}
     </span>
   )
 }

@@ -2,6 +2,7 @@ import { useState } from "react"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
+import { fingers } from "../../../../tests/fakes/fingers.ts"
 import { askConfirm, askText, Confirm, Sheet, ToastProvider, useToast } from "./kit.ts"
 import type { ShowToast } from "./toasts.tsx"
 
@@ -54,6 +55,10 @@ test("a text is trimmed, limited, required where told, and Enter sends only one 
 
   const lines = askText({ multiline: true, initial: "Раз" })
   await expect.element(field).toHaveFocus()
+  // Marked with the mouse to beyond the box: the click then belongs to what lies around it.
+  fingers(field.element(), "mouse").down(0)
+  const beside = document.querySelector(".sheet-backdrop")!
+  beside.dispatchEvent(new MouseEvent("click", { bubbles: true, detail: 1 }))
   await userEvent.keyboard("{Control>}{End}{/Control}{Enter}два")
   await button("Готово").click()
   expect(await lines).toBe("Раз\nдва")

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react"
 import { desktopBridge } from "../platform.ts"
+import { Backdrop } from "./backdrop.tsx"
 import { cls } from "./cls.ts"
 import css from "./dialogs.module.css"
-import { Layer } from "./layer.tsx"
 import { useLeave } from "./leave.ts"
 import { useModalFocus } from "./modal-focus.ts"
 import { LEVELS, levelAbove } from "./overlays.ts"
@@ -128,7 +128,7 @@ interface BoxProps extends ConfirmQuestion {
   children?: ReactNode
 }
 
-function DialogBox(props: BoxProps & { role?: "dialog"; blocked?: boolean }) {
+function DialogBox(props: BoxProps & { role: "dialog" | "group"; blocked?: boolean }) {
   const { title, text, confirmLabel = "Готово", danger, onConfirm, onCancel, children, role, blocked } = props
   const [level] = useState(() => levelAbove(LEVELS.sheet))
   const box = useRef<HTMLDivElement>(null)
@@ -136,54 +136,42 @@ function DialogBox(props: BoxProps & { role?: "dialog"; blocked?: boolean }) {
   useModalFocus(box)
   useLeave(box, { transform: "scale(0.96)", opacity: 0 })
   useDismiss(level, onCancel)
+  const naming = {
+    role,
+    "aria-modal": role === "dialog" || undefined,
+    "aria-labelledby": title ? `${id}t` : text ? `${id}x` : undefined,
+    "aria-describedby": title && text ? `${id}x` : undefined,
+  }
 
   return (
-    <Layer>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}
-      <div
-        className={cls("sheet-backdrop center", css.backdrop)}
-        style={{ zIndex: level }}
-        onClick={(event) => event.target === event.currentTarget && onCancel()}
-      >
-        <div
-          ref={box}
-          className={cls("floating", css.box)}
-          {...(role && {
-            role,
-            "aria-modal": true,
-            "aria-labelledby": title ? `${id}t` : text ? `${id}x` : undefined,
-            "aria-describedby": title && text ? `${id}x` : undefined,
-          })}
-          tabIndex={-1}
-        >
-          {title && (
-            <h2 id={`${id}t`} className={css.title}>
-              {title}
-            </h2>
-          )}
-          {text && (
-            <p id={`${id}x`} className={css.text}>
-              {text}
-            </p>
-          )}
-          {children}
-          <div className={css.buttons}>
-            <button type="button" className="btn ghost" onClick={onCancel}>
-              Отмена
-            </button>
-            <button
-              type="button"
-              className={cls("btn", danger ? "danger" : "primary")}
-              disabled={blocked}
-              onClick={onConfirm}
-            >
-              {confirmLabel}
-            </button>
-          </div>
+    <Backdrop className={cls("center", css.backdrop)} style={{ zIndex: level }} onPress={onCancel}>
+      <div ref={box} className={cls("floating", css.box)} {...naming} tabIndex={-1}>
+        {title && (
+          <h2 id={`${id}t`} className={css.title}>
+            {title}
+          </h2>
+        )}
+        {text && (
+          <p id={`${id}x`} className={css.text}>
+            {text}
+          </p>
+        )}
+        {children}
+        <div className={css.buttons}>
+          <button type="button" className="btn ghost" onClick={onCancel}>
+            Отмена
+          </button>
+          <button
+            type="button"
+            className={cls("btn", danger ? "danger" : "primary")}
+            disabled={blocked}
+            onClick={onConfirm}
+          >
+            {confirmLabel}
+          </button>
         </div>
       </div>
-    </Layer>
+    </Backdrop>
   )
 }
 
@@ -193,5 +181,5 @@ export interface ConfirmProps extends BoxProps {
 
 /** For a question that needs fields of its own; the caller closes it. */
 export function Confirm({ open, ...rest }: ConfirmProps) {
-  return open ? <DialogBox {...rest} /> : null
+  return open ? <DialogBox {...rest} role="group" /> : null
 }

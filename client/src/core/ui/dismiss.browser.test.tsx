@@ -127,3 +127,15 @@ test("a sheet that can't be closed keeps what lies below it open", async () => {
   await pressBack()
   expect(onClose).not.toHaveBeenCalled()
 })
+
+// Last, because the second copy of the module stays.
+test("loaded again with a sheet open, the page is left by one press of back", async () => {
+  await settled()
+  history.pushState({ before: 1 }, "")
+  history.pushState({ own: 1 }, "")
+  history.pushState({ own: 1, vmGuard: true }, "")
+  const reloaded = "./use-dismiss.ts?reloaded"
+  await import(/* @vite-ignore */ reloaded)
+  await pressBack()
+  expect(history.state).toEqual({ before: 1 })
+})

@@ -34,6 +34,7 @@ export function Layer({ children }: { children?: ReactNode }) {
       onDoubleClick={stop}
       onContextMenu={stop}
       onPointerDown={stop}
+      onSubmit={stop}
     >
       {children}
     </div>,

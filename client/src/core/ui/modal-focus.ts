@@ -1,7 +1,7 @@
-import { type RefObject, useLayoutEffect, useState } from "react"
+import { type RefObject, useLayoutEffect, useRef, useState } from "react"
 
 const FOCUSABLE =
-  'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
+  'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), summary, [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
 
 /** Where the focus was before each box opened. */
 const cameFrom = new WeakMap<Element, Element | null>()
@@ -17,35 +17,57 @@ function stillThere(element: Element | null): Element | null {
   return target
 }
 
-/** Keeps the keyboard's focus in the box while it is shown, and gives it back to where it was. */
-export function useModalFocus(ref: RefObject<HTMLElement | null>): void {
+const follows = (later: Element, earlier: Element) =>
+  (earlier.compareDocumentPosition(later) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
+
+const boxes = new Set<HTMLElement>()
+
+function isOnTop(box: HTMLElement): boolean {
+  const { left, top, width, height } = box.getBoundingClientRect()
+  return box.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+}
+
+function holdTab(event: KeyboardEvent) {
+  if (event.key !== "Tab" || event.defaultPrevented) return
+  const at = document.activeElement ?? document.body
+  // A focused button that goes disabled leaves the focus to the page: the next Tab would go on below the box.
+  const lost = at === document.body
+  const box = [...boxes].find((one) => (lost ? isOnTop(one) : one.contains(at)))
+  if (!box) return
+  const stops = [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.getClientRects().length > 0)
+  const ahead = stops.some((stop) => (event.shiftKey ? follows(at, stop) : follows(stop, at)))
+  if (ahead && !lost) return
+  event.preventDefault()
+  stops.at(event.shiftKey ? -1 : 0)?.focus()
+}
+
+/**
+ * Keeps the keyboard's focus in the box while it is shown, and gives it back to where it was. It begins in `start`, the
+ * part that scrolls: the arrow keys move what has the focus.
+ */
+export function useModalFocus(ref: RefObject<HTMLElement | null>, start = ref): void {
   // Asked while drawing: an input with autoFocus takes the focus before any effect runs.
   const [before] = useState(() => document.activeElement)
+  const within = useRef<Element | null>(null)
 
   useLayoutEffect(() => {
     const box = ref.current
     if (!box) return
     cameFrom.set(box, before)
-    if (!box.contains(document.activeElement)) box.focus({ preventScroll: true })
+    if (boxes.size === 0) document.addEventListener("keydown", holdTab)
+    boxes.add(box)
+    const first = (within.current ?? start.current) as HTMLElement | null
+    if (!box.contains(document.activeElement)) first?.focus({ preventScroll: true })
 
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== "Tab" || event.defaultPrevented) return
-      const stops = [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.getClientRects().length > 0)
-      const [first, last] = [stops[0], stops.at(-1)]
-      const at = document.activeElement
-      const leaves = event.shiftKey ? at === first || at === box : at === last
-      if (first && !leaves) return
-      event.preventDefault()
-      const next = event.shiftKey ? last : first
-      next?.focus()
-    }
-    box.addEventListener("keydown", onKeyDown)
     return () => {
-      box.removeEventListener("keydown", onKeyDown)
+      boxes.delete(box)
+      if (boxes.size === 0) document.removeEventListener("keydown", holdTab)
       const at = document.activeElement
-      if (at !== document.body && !box.contains(at)) return
+      // Hidden and shown again, a box goes on where it was.
+      within.current = box.contains(at) ? at : null
+      if (at !== document.body && !within.current) return
       const target = stillThere(before)
       if (target instanceof HTMLElement && target !== document.body) target.focus({ preventScroll: true })
     }
-  }, [ref, before])
+  }, [ref, start, before])
 }

@@ -101,14 +101,21 @@ test("the focus stays in the topmost sheet and returns where it was", async () =
   const screen = await render(<Two />)
   const menu = screen.getByText("Меню")
   await menu.click()
-  for (const name of ["Закрыть", "Дальше", "Закрыть"]) {
+  for (const name of ["Дальше", "Закрыть", "Дальше"]) {
     await userEvent.keyboard("{Tab}")
     await expect.element(screen.getByRole("button", { name })).toHaveFocus()
   }
+  // A focused button that goes disabled leaves the focus to the page.
+  const next = screen.getByRole("button", { name: "Дальше" })
+  const button = next.element() as HTMLButtonElement
+  button.disabled = true
+  await vi.waitFor(() => expect(document.body).toHaveFocus())
+  button.disabled = false
   await userEvent.keyboard("{Shift>}{Tab}{/Shift}")
-  await expect.element(screen.getByText("Дальше")).toHaveFocus()
+  await expect.element(next).toHaveFocus()
   await userEvent.keyboard("{Enter}")
-  await expect.element(screen.getByRole("dialog", { name: "Второй" })).toHaveFocus()
+  const second = screen.getByRole("dialog", { name: "Второй" })
+  await vi.waitFor(() => expect(second.element()).toContainElement(document.activeElement as HTMLElement))
   await userEvent.keyboard("{Escape}")
   await expect.element(menu).toHaveFocus()
 })

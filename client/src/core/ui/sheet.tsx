@@ -1,8 +1,8 @@
 import { type PointerEvent, type ReactNode, useEffect, useId, useRef, useState } from "react"
+import { Backdrop } from "./backdrop.tsx"
 import { cls } from "./cls.ts"
 import { trackDrag } from "./gestures.ts"
 import { IconBtn } from "./icon.tsx"
-import { Layer } from "./layer.tsx"
 import { useLeave } from "./leave.ts"
 import { useModalFocus } from "./modal-focus.ts"
 import { LEVELS, levelAbove } from "./overlays.ts"
@@ -41,10 +41,11 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
   const [level] = useState(() => levelAbove(own))
   const [offset, setOffset] = useState<number | null>(null)
   const sheet = useRef<HTMLDivElement>(null)
+  const body = useRef<HTMLDivElement>(null)
   const pulling = useRef(false)
   const dropDrag = useRef(() => {})
   const titleId = useId()
-  useModalFocus(sheet)
+  useModalFocus(sheet, body)
   useLeave(sheet, { transform: "translateY(70%)", opacity: 0 })
   // Also without onClose: "back" then goes to nothing, instead of closing what lies below.
   useDismiss(level, () => onClose?.())
@@ -91,36 +92,34 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
   }
 
   return (
-    <Layer>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}
+    <Backdrop
+      className={cls(css.backdrop, className)}
+      style={level === own ? undefined : { zIndex: level }}
+      onPress={() => onClose?.()}
+    >
       <div
-        className={cls("sheet-backdrop", css.backdrop, className)}
-        style={level === own ? undefined : { zIndex: level }}
-        onClick={(event) => event.target === event.currentTarget && onClose?.()}
+        ref={sheet}
+        className={cls("sheet floating", css.sheet, tall && "tall", offset !== null && "dragging")}
+        style={offset ? { transform: `translateY(${offset}px)` } : undefined}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={title ? titleId : undefined}
+        tabIndex={-1}
+        onPointerDown={onPointerDown}
       >
-        <div
-          ref={sheet}
-          className={cls("sheet floating", css.sheet, tall && "tall", offset !== null && "dragging")}
-          style={offset ? { transform: `translateY(${offset}px)` } : undefined}
-          role="dialog"
-          aria-modal="true"
-          aria-labelledby={title ? titleId : undefined}
-          tabIndex={-1}
-          onPointerDown={onPointerDown}
-        >
-          <div className={css.grip} />
-          {title && (
-            <div className={css.head}>
-              <h2 id={titleId} className={css.title}>
-                {title}
-              </h2>
-              {onClose && <IconBtn name="close" size={18} title="Закрыть" onClick={onClose} className={css.close} />}
-            </div>
-          )}
-          <div className={cls("sheet-body", css.body)}>{children}</div>
+        <div className={css.grip} />
+        {title && (
+          <div className={css.head}>
+            <h2 id={titleId} className={css.title}>
+              {title}
+            </h2>
+            {onClose && <IconBtn name="close" size={18} title="Закрыть" onClick={onClose} className={css.close} />}
+          </div>
+        )}
+        <div ref={body} className={cls("sheet-body", css.body)} tabIndex={-1}>
+          {children}
         </div>
       </div>
-    </Layer>
+    </Backdrop>
   )
 }

@@ -73,6 +73,7 @@ function onPopState() {
   const pressedBack = guardedUrl === location.href && !onGuard()
   guardedUrl = null
   wentBack = pressedBack
+  if (pressedBack && open.length === 0) return step(-1)
   if (pressedBack) closeTopmost()
   settleSoon()
 }
@@ -87,6 +88,8 @@ function onAppBack(event: Event) {
 }
 
 if (typeof window !== "undefined") {
+  // Loaded again with something open, the page starts on a guard of nothing: the way back goes past it.
+  if (onGuard()) guardedUrl = location.href
   window.addEventListener("popstate", onPopState)
   window.addEventListener("keydown", onKeyDown)
   window.addEventListener("app:back", onAppBack)
