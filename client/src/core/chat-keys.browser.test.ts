@@ -35,6 +35,8 @@ test("what one seals the other opens, also after the key was changed", async () 
   const { chat, key } = await newGroup(boris)
   const old = tab.encryptPayload(key, { t: "text", text: "Привет 👋" })
   expect(await Promise.all([tab.rekeyGroup(chat), tab.rekeyGroup(chat)])).toEqual([2, 2])
+  // This record is from before the change.
+  expect(await tab.rekeyGroup(chat)).toBeNull()
   const current = (await tab.localChatKey(chat))!
   const next = tab.encryptPayload(current, { t: "text", text: "Новый ключ" })
   const file = tab.encryptFile(current, new Uint8Array([1, 2, 3]))

@@ -270,6 +270,8 @@ async function rotate(chat: Chat): Promise<number | null> {
   const current = await fetchChatKey(chat)
   const members = chat.members ?? []
   if (!current || members.some((member) => !member.identity_pub)) throw new Error("У участника нет ключа шифрования")
+  // Rotated since this record was made. Else every device that hears of a departure late would rotate once more.
+  if (chat.key && current.version > (chat.key.key_version ?? 1)) return null
   const key = newChatKey()
   const version = Math.max(current.version, 0) + 1
   try {
