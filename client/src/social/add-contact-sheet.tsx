@@ -2,6 +2,7 @@ import { type FormEvent, useState } from "react"
 import { api } from "@/core/api.ts"
 import { Field, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
+import css from "./contacts-list.module.css"
 import { plainName } from "./use-found-people.ts"
 
 interface Props {
@@ -60,7 +61,7 @@ function ContactForm({ onAdded }: Pick<Props, "onAdded">) {
           autoComplete="off"
         />
       </Field>
-      <button type="submit" className="btn primary block" disabled={busy}>
+      <button type="submit" className={`btn primary block ${css.submit}`} disabled={busy}>
         {busy ? <Spinner size={18} /> : "Добавить"}
       </button>
     </form>

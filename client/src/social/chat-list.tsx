@@ -1,12 +1,11 @@
 import type { Chat } from "@contract/chat.ts"
-import { type CSSProperties, memo, useDeferredValue, useEffect, useRef, useState } from "react"
+import { type CSSProperties, memo, useDeferredValue, useRef } from "react"
 import { shallow } from "zustand/shallow"
 import { useApp } from "@/core/use-app.ts"
 import css from "./chat-list.module.css"
 import { ChatRow, type ChatRowActions } from "./chat-row.tsx"
 
-const BLOCK = 50
-const LAYS_OUT_ON_SIGHT = globalThis.CSS?.supports("content-visibility", "auto")
+const BLOCK = 20
 
 interface Props {
   chats: readonly Chat[]
@@ -32,33 +31,18 @@ export function ChatList({ chats, activeId, actions }: Props) {
   const blocks = useBlocks(chats)
   const meId = useApp((app) => app.user.id)
   // What the first screen shows is there at once, the rest a moment later.
-  const drawn = useDeferredValue(blocks.length, 1)
-  const list = useRef<HTMLDivElement>(null)
-  const [reached, setReached] = useState(LAYS_OUT_ON_SIGHT ? 0 : Number.POSITIVE_INFINITY)
-
-  useEffect(() => {
-    const onSight = (event: Event) => {
-      const index = Number((event.target as HTMLElement).dataset.index)
-      if (!(event as Event & { skipped: boolean }).skipped) setReached((old) => Math.max(old, index))
-    }
-    const element = list.current!
-    element.addEventListener("contentvisibilityautostatechange", onSight)
-    return () => element.removeEventListener("contentvisibilityautostatechange", onSight)
-  }, [])
+  const drawn = useDeferredValue(blocks.length, 2)
 
   return (
-    <section ref={list} aria-label="Список чатов">
+    <section aria-label="Список чатов">
       {blocks.map((block, index) => (
         <ul
           // biome-ignore lint/suspicious/noArrayIndexKey: chats move between the blocks, which stay where they are
           key={index}
-          data-index={index}
           className={css.block}
           style={{ "--rows": block.length } as CSSProperties}
         >
-          {index < drawn && (
-            <Rows chats={block} activeId={activeId} near={index <= reached + 1} meId={meId} actions={actions} />
-          )}
+          {index < drawn && <Rows chats={block} activeId={activeId} meId={meId} actions={actions} />}
         </ul>
       ))}
     </section>
@@ -66,11 +50,10 @@ export function ChatList({ chats, activeId, actions }: Props) {
 }
 
 interface RowsProps extends Props {
-  near: boolean
   meId: number
 }
 
-const Rows = memo(function Rows({ chats, activeId, near, meId, actions }: RowsProps) {
+const Rows = memo(function Rows({ chats, activeId, meId, actions }: RowsProps) {
   const typing = useApp(({ typingMap }) =>
     chats.filter(({ id }) => Object.keys(typingMap[id] ?? {}).some((userId) => Number(userId) !== meId)),
   )
@@ -80,7 +63,6 @@ const Rows = memo(function Rows({ chats, activeId, near, meId, actions }: RowsPr
       chat={chat}
       active={chat.id === activeId}
       typing={typing.includes(chat)}
-      near={near}
       meId={meId}
       actions={actions}
     />

@@ -47,9 +47,9 @@ async function openPreview(chat: Chat, message: Message): Promise<string> {
 
 /**
  * One line of the chat's last message; undefined until the first one's seal is opened, and the old one until a new
- * one's is. `wanted` false puts that off: most rows of a long list are never looked at.
+ * one's is.
  */
-export function useChatPreview(chat: Chat, wanted = true): string | undefined {
+export function useChatPreview(chat: Chat): string | undefined {
   const last = chat.last_message
   const sealed = last?.type === "e2e" && !isBotOrChannel(chat) ? last : null
   const known = sealed ? heldPreview(chat.id, sealed) : last ? previewText(decodeMessage(last, null)) : ""
@@ -59,7 +59,7 @@ export function useChatPreview(chat: Chat, wanted = true): string | undefined {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the chat's record changes with every mark, its message doesn't
   useEffect(() => {
-    if (!sealed || !wanted || known !== undefined) return
+    if (!sealed || known !== undefined) return
     let current = true
     let stopWaiting = () => {}
     const show = (text: string) => {
@@ -82,7 +82,7 @@ export function useChatPreview(chat: Chat, wanted = true): string | undefined {
       current = false
       stopWaiting()
     }
-  }, [chat.id, sealed?.id, sealed?.content, chat.key?.key_version, wanted])
+  }, [chat.id, sealed?.id, sealed?.content, chat.key?.key_version])
 
   return shown.current
 }

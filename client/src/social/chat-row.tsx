@@ -28,8 +28,6 @@ export interface ChatRowProps {
   active?: boolean
   /** Somebody else is typing. */
   typing?: boolean
-  /** False while the row has not come near the screen. */
-  near?: boolean
   meId: number
   actions: ChatRowActions
 }
@@ -38,7 +36,7 @@ const isExchangeBot = ({ type, name, peer }: Chat) =>
   peer?.username === EXCHANGE_BOT.botUsername || (type === "bot" && name === EXCHANGE_BOT.name)
 
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
-  const { chat, active = false, typing = false, near, meId, actions } = props
+  const { chat, active = false, typing = false, meId, actions } = props
   const last = chat.last_message
   const peer = chat.type === "direct" && !chat.saved ? chat.peer : null
   const unread = chat.unread ?? 0
@@ -91,7 +89,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
             <time className={cls(css.time, unread > 0 && !muted && css.fresh)}>{formatListTime(last?.created_at)}</time>
           </span>
           <span className={css.line}>
-            <Preview chat={chat} active={active} typing={typing} near={near} meId={meId} />
+            <Preview chat={chat} active={active} typing={typing} meId={meId} />
             {unread > 0 ? (
               <span className={cls("badge", css.badge, muted && "muted")}>{unread > 99 ? "99+" : unread}</span>
             ) : (
@@ -110,8 +108,8 @@ function emptyText(chat: Chat): string {
   return chat.type === "channel" ? "Постов пока нет" : "Нет сообщений"
 }
 
-function Preview({ chat, active, typing, near, meId }: Omit<ChatRowProps, "actions">) {
-  const preview = useChatPreview(chat, near)
+function Preview({ chat, active, typing, meId }: Omit<ChatRowProps, "actions">) {
+  const preview = useChatPreview(chat)
   if (typing) return <span className={cls(css.preview, css.typing)}>печатает…</span>
   const draft = active ? "" : getDraft(chat.id)
   if (draft) {

@@ -35,7 +35,7 @@ export function ContactsList({ onOpenChat }: { onOpenChat: (chat: Chat) => void 
   })
 
   return (
-    <>
+    <div className={css.contacts}>
       <button type="button" className="btn ghost block" onClick={() => setAdding(true)}>
         <Icon name="plus" size={18} />
         Добавить контакт по @имени
@@ -69,7 +69,7 @@ export function ContactsList({ onOpenChat }: { onOpenChat: (chat: Chat) => void 
           void reload()
         }}
       />
-    </>
+    </div>
   )
 }
 

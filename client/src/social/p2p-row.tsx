@@ -4,6 +4,7 @@ import { api } from "@/core/api.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { useLoad } from "@/core/use-load.ts"
 import { listen } from "@/core/window-events.ts"
+import css from "./chat-row.module.css"
 import { EntryRow } from "./entry-row.tsx"
 import { countP2pUnread } from "./neighbours.ts"
 import { hasP2pListing, p2pListingLine } from "./p2p-listing.ts"
@@ -31,7 +32,13 @@ export function P2pRow({ onClick }: { onClick: () => void }) {
       mark="P2P"
       title="Объявление P2P"
       sub={p2pListingLine(overview)}
-      right={unseen > 0 ? <span className="badge">{unseen > 99 ? "99+" : unseen}</span> : <Icon name="pin" size={15} />}
+      right={
+        unseen > 0 ? (
+          <span className="badge">{unseen > 99 ? "99+" : unseen}</span>
+        ) : (
+          <Icon name="pin" size={15} className={css.mark} />
+        )
+      }
       onClick={onClick}
     />
   )

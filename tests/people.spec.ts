@@ -1,0 +1,147 @@
+import { mkdtemp, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { type Browser, expect, type Page, test } from "playwright/test"
+import { type RunningService, startService } from "../service/start.ts"
+import { buildSite } from "./shell-site.ts"
+
+let siteDir: string
+let service: RunningService
+
+test.beforeAll(async () => {
+  siteDir = await mkdtemp(`${tmpdir()}/vm-people-`)
+  await buildSite(siteDir, "sign-up-by-name.tsx")
+  service = await startService({ ports: [0], siteDir, test: true })
+})
+test.afterAll(async () => {
+  await service.close()
+  await rm(siteDir, { recursive: true, force: true })
+})
+
+async function openPerson(browser: Browser, name: string): Promise<Page> {
+  const page = await (await browser.newContext()).newPage()
+  await page.goto(service.origins[0]!)
+  await page.getByLabel("Имя").fill(name)
+  await page.getByLabel("Имя").press("Enter")
+  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
+  return page
+}
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
+const row = (page: Page, name: string) =>
+  page.getByRole("region", { name: "Список чатов" }).getByRole("button").filter({ hasText: name })
+const usernameOf = (page: Page) => page.evaluate(() => JSON.parse(localStorage.vm_user).username as string)
+
+async function say(page: Page, text: string) {
+  await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
+  await button(page, "Отправить").click()
+}
+
+async function create(page: Page, what: string) {
+  await button(page, "Новый чат").click()
+  await page.getByRole("dialog", { name: "Создать" }).getByText(what, { exact: true }).click()
+}
+
+async function actOn(page: Page, chat: string, action: string) {
+  await row(page, chat).click({ button: "right" })
+  await page.getByRole("dialog", { name: chat }).getByRole("button", { name: action }).click()
+}
+
+test("a new user finds somebody by name, adds others by @name and makes a group that all see at once", async ({
+  browser,
+}) => {
+  const [anna, boris, vera, gleb] = (await Promise.all(
+    ["Анна", "Борис Ли", "Вера", "Глеб"].map((name) => openPerson(browser, name)),
+  )) as [Page, Page, Page, Page]
+
+  await expect(anna.getByText("Пока пусто")).toBeVisible()
+  await anna.getByText("Новый чат").click()
+  await anna.getByLabel("Поиск").fill("б")
+  await expect(anna.getByText("Найдите человека")).toBeVisible()
+  await anna.getByLabel("Поиск").fill("борис")
+  await anna.getByRole("dialog").getByRole("button", { name: "Борис Ли" }).click()
+  await say(anna, "Привет, это Анна")
+  await expect(row(boris, "Анна")).toContainText("Привет, это Анна")
+  await anna.goBack()
+
+  await create(anna, "Контакты")
+  const add = async (username: string, alias = "") => {
+    await button(anna, "Добавить контакт по @имени").click()
+    await anna.getByLabel("@имя пользователя").fill(username)
+    await anna.getByLabel("Как записать").fill(alias)
+    await button(anna, "Добавить").click()
+  }
+  await add("@nobody_here")
+  await expect(anna.getByText("Такого @имени нет")).toBeVisible()
+  await anna.keyboard.press("Escape")
+  await add(` @${await usernameOf(vera)} `, "Сестра")
+  await expect(anna.getByText("Сестра · Вера")).toBeVisible()
+  await add(await usernameOf(gleb))
+  await expect(anna.getByRole("button", { name: "Глеб" })).toBeVisible()
+  await button(anna, "Закрыть").click()
+
+  await create(anna, "Группа")
+  await anna.getByRole("button", { name: "Вера" }).click()
+  await anna.getByRole("button", { name: "Глеб" }).click()
+  await anna.getByPlaceholder("Название группы").fill("  ")
+  await expect(button(anna, "Создать группу (2)")).toBeDisabled()
+  await anna.getByPlaceholder("Название группы").fill("Поход")
+  await anna.getByLabel("Фото группы").setInputFiles("public/pwa-192x192.png")
+  // The group is there; only its photo is lost.
+  await anna.route("**/api/groups/*", (route) => route.fulfill({ status: 503, json: { error: "Хранилище занято" } }))
+  await button(anna, "Создать группу (2)").click()
+  await expect(anna.getByText("Группа создана, но фото не загрузилось (Хранилище занято)")).toBeVisible()
+  for (const page of [vera, gleb]) await expect(row(page, "Поход")).toBeVisible()
+  await say(anna, "Беру палатку")
+  for (const page of [vera, gleb]) await expect(row(page, "Поход")).toContainText("Беру палатку")
+  // The alias is Anna's alone.
+  await expect(vera.getByText("Сестра")).toHaveCount(0)
+})
+
+test("what is done to a chat: refused, repeated, archived, deleted until the next message", async ({ browser }) => {
+  const [anna, boris, vera] = (await Promise.all(
+    ["Анна", "Борис", "Вера"].map((name) => openPerson(browser, name)),
+  )) as [Page, Page, Page]
+  const handle = await usernameOf(anna)
+  for (const [page, text] of [
+    [boris, "Привет от Бориса"],
+    [vera, "Привет от Веры"],
+  ] as const) {
+    await page.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), handle)
+    await say(page, text)
+    await expect(row(anna, text)).toBeVisible()
+  }
+
+  // What this device can open, it asks nobody for.
+  const asked: string[] = []
+  anna.on("request", (request) => asked.push(request.url()))
+  await anna.reload()
+  await expect(row(anna, "Привет от Веры")).toBeVisible()
+  await expect(row(anna, "Привет от Бориса")).toBeVisible()
+  expect(asked.filter((url) => url.endsWith("/keys"))).toEqual([])
+
+  const mute = "**/api/chats/*/mute"
+  await anna.route(mute, (route) => route.fulfill({ status: 503, json: { error: "Сервер занят" } }))
+  await actOn(anna, "Борис", "8 часов")
+  await expect(anna.getByText("Сервер занят")).toBeVisible()
+  await anna.unroute(mute)
+  await button(anna, "8 часов").click()
+  await expect(anna.getByRole("dialog")).toHaveCount(0)
+  await row(anna, "Борис").click({ button: "right" })
+  await expect(anna.getByText("Выключены до")).toBeVisible()
+  await anna.keyboard.press("Escape")
+
+  await actOn(anna, "Вера", "В архив")
+  await anna.getByRole("button", { name: "Архив" }).click()
+  await actOn(anna, "Вера", "Вернуть из архива")
+  await expect(anna.getByRole("heading", { name: "Архив" })).toHaveCount(0)
+  await expect(row(anna, "Вера")).toBeVisible()
+
+  await actOn(anna, "Борис", "Удалить чат")
+  await button(anna, "Отмена").click()
+  await expect(row(anna, "Борис")).toBeVisible()
+  await anna.getByRole("dialog").getByRole("button", { name: "Удалить чат" }).click()
+  await button(anna, "Удалить").click()
+  await expect(row(anna, "Борис")).toHaveCount(0)
+  await say(boris, "Ты где?")
+  await expect(row(anna, "Борис")).toContainText("Ты где?")
+})
