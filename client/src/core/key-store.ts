@@ -126,11 +126,12 @@ export function wrapDeviceKey(
       const found = await deviceKeyIn(kv, pinKey)
       if (!found && wrapped && (await kv.getKey("identity_sealed"))) return null
       const key = found ?? newKey()
-      // Only what is not there yet: a full disk must not keep the owner out.
+      // Only what has to change: a full disk must not keep the owner out.
       const inside = tryOpen(pinKey, wrapped)
       if (!inside || !sameBytes(inside, key)) await kv.put(encryptToBase64(pinKey, key), "dek_pin")
-      if (!keepPlain) await kv.delete("dek")
-      else if (!(await kv.getKey("dek"))) await kv.put(key, "dek")
+      const liesOpen = (await kv.getKey("dek")) !== undefined
+      if (liesOpen && !keepPlain) await kv.delete("dek")
+      if (!liesOpen && keepPlain) await kv.put(key, "dek")
       if (lock) await patchLock(kv, lock)
       return key
     })

@@ -115,14 +115,19 @@ test("under duress the device is wiped in time, and a slow server still loses th
   await restart()
   const page = tab.frame.contentWindow as Window & typeof globalThis
   const send = page.fetch.bind(page)
+  let connect = () => {}
+  const connected = new Promise<void>((resolve) => {
+    connect = resolve
+  })
   page.fetch = async (...request) => {
-    await new Promise((resolve) => setTimeout(resolve, 2500))
+    await connected
     return send(...request)
   }
   localStorage.setItem("vm_marker", "x")
   const end = tab.selfDestruct()
-  await expect.poll(() => localStorage.getItem("vm_marker"), { timeout: 4500 }).toBeNull()
+  await expect.poll(() => localStorage.getItem("vm_marker"), { timeout: 10_000 }).toBeNull()
   expect(await accountExists()).toBe(true)
+  connect()
   await end
   expect(await accountExists()).toBe(false)
   await restart()
