@@ -1,54 +1,8 @@
-import { mkdtempSync, rmSync } from "node:fs"
-import { tmpdir } from "node:os"
-import { join } from "node:path"
 import type { Page } from "playwright"
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
-import { type RunningService, startService } from "../../../service/start.ts"
-import { type Mirror, openBrowsers, openMirror } from "../../../tests/session-browsers.ts"
-import { callTestRoute } from "../../../tests/test-route.ts"
+import { expect, test } from "vitest"
+import { connected, setStage } from "../../../tests/stage.ts"
 
-const dataDir = mkdtempSync(join(tmpdir(), "vm-session-"))
-let port = 0
-let service: RunningService
-let mirrors: Mirror[]
-let browsers: Awaited<ReturnType<typeof openBrowsers>>
-
-const startAgain = async () => {
-  service = await startService({ ports: [port], dataDir, test: true })
-}
-const tell = (route: string, body: object) => callTestRoute(`http://localhost:${port}`, route, body)
-
-beforeAll(async () => {
-  await startAgain()
-  port = Number(new URL(service.origins[0]!).port)
-  mirrors = [await openMirror(port), await openMirror(port)]
-  browsers = await openBrowsers(mirrors.map(({ origin }) => origin))
-}, 60_000)
-
-afterAll(async () => {
-  await browsers?.close()
-  await Promise.all(mirrors?.map((mirror) => mirror.down()) ?? [])
-  await service?.close()
-  rmSync(dataDir, { recursive: true, force: true })
-})
-
-const pages: Page[] = []
-afterEach(async () => {
-  for (const page of pages.splice(0)) await page.context().close()
-})
-
-const connected = (page: Page) => page.waitForFunction(() => window.vm?.app().ready && window.vm.app().connected)
-
-/** Somebody new, signed in, in a browser of their own. */
-async function person(name: string) {
-  const page = await browsers.newPage()
-  pages.push(page)
-  page.on("pageerror", (error) => console.error(name, error))
-  const user = await page.evaluate((name) => window.vm.signUp(name), name)
-  await page.reload()
-  await connected(page)
-  return { page, user }
-}
+const { mirrors, origin, openTab, person, startAgain, stopService, tell } = setStage({ mirrors: 2 })
 
 const write = (page: Page, chatId: number, text: string) =>
   page.evaluate(([id, text]) => window.vm.write(id, text), [chatId, text] as const)
@@ -78,7 +32,7 @@ test("the list is there before the network, and catches up when the service is b
   const { anna, boris, chatId } = await pair()
   await boris.page.waitForFunction((id) => localStorage.getItem("vm_chats_cache")?.includes(`"id":${id}`), chatId)
 
-  await service.close()
+  await stopService()
   await boris.page.reload()
   expect(await boris.page.evaluate(() => window.vm.first)).toEqual({ ready: true, chats: [chatId] })
   await startAgain()
@@ -151,7 +105,7 @@ test("a closed connection comes back with a new token, and ends a session that i
 
   const refresh_token = await boris.page.evaluate(() => localStorage.getItem("vm_refresh"))
   for (const mirror of mirrors) await mirror.down()
-  await fetch(`http://localhost:${port}/api/auth/logout`, {
+  await fetch(`${origin()}/api/auth/logout`, {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify({ refresh_token }),
@@ -268,7 +222,7 @@ test("the session ends once, from here and from elsewhere", async () => {
 
 test("a tab that hears of its end late leaves alone who has signed in since", async () => {
   const { page, user } = await person("Анна")
-  const late = await browsers.openTab(page)
+  const late = await openTab(page)
   await connected(late)
   const next = await page.evaluate(() => window.vm.signUp("Борис"))
   await page.reload()

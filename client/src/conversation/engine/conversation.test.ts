@@ -1,59 +1,12 @@
-import { mkdtempSync, rmSync } from "node:fs"
-import { createServer } from "node:net"
-import { tmpdir } from "node:os"
 import { join } from "node:path"
 import type { Page } from "playwright"
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
-import { type RunningService, startService } from "../../../../service/start.ts"
-import { type Mirror, openBrowsers, openMirror } from "../../../../tests/session-browsers.ts"
+import { expect, test } from "vitest"
+import { connected, setStage } from "../../../../tests/stage.ts"
 
-const folder = mkdtempSync(join(tmpdir(), "vm-conversation-"))
-let port = 0
-let service: RunningService
-let mirrors: Mirror[]
-let browsers: Awaited<ReturnType<typeof openBrowsers>>
-
-const startAgain = async () => {
-  service = await startService({ ports: [port], dataDir: join(folder, "service"), test: true, maxFileMb: 200 })
-}
-beforeAll(async () => {
-  port = await new Promise<number>((resolve) => {
-    const probe = createServer().listen(0, "127.0.0.1", () => {
-      const { port: free } = probe.address() as { port: number }
-      probe.close(() => resolve(free))
-    })
-  })
-  await startAgain()
-  mirrors = [await openMirror(port)]
-  browsers = await openBrowsers(
-    mirrors.map(({ origin }) => origin),
-    "conversation-page.ts",
-  )
-}, 60_000)
-
-afterAll(async () => {
-  await browsers?.close()
-  await Promise.all(mirrors?.map((mirror) => mirror.down()) ?? [])
-  await service?.close()
-  rmSync(folder, { recursive: true, force: true })
+const { folder, mirrors, openTab, person, startAgain, startBrowser, stopService } = setStage({
+  page: "conversation-page.ts",
+  maxFileMb: 200,
 })
-
-const pages: Page[] = []
-afterEach(async () => {
-  for (const page of pages.splice(0)) await page.context().close()
-})
-
-const connected = (page: Page) => page.waitForFunction(() => window.vm?.app().ready && window.vm.app().connected)
-
-async function person(name: string, opened?: Promise<Page>) {
-  const page = await (opened ?? browsers.newPage())
-  pages.push(page)
-  page.on("pageerror", (error) => console.error(name, error))
-  const user = await page.evaluate((name) => window.vm.signUp(name), name)
-  await page.reload()
-  await connected(page)
-  return { page, user }
-}
 
 const openChat = async (page: Page, chatId: number) => {
   await page.waitForFunction((id) => window.vm.chat(id), chatId)
@@ -134,7 +87,7 @@ test("the service dies in the middle of a send: nothing is lost and nothing come
     for (const word of words) window.talk.chat.sendText(word).catch(() => {})
   }, words)
   await boris.waitForFunction(() => window.talk.lines().length > 4)
-  await service.close()
+  await stopService()
   await anna.waitForFunction(() => window.talk.lines().some((line) => line.endsWith("!")))
   expect(await anna.evaluate(() => window.talk.chat.getState().messages.find(({ failed }) => failed)?.netFail)).toBe(
     true,
@@ -171,7 +124,7 @@ test("two tabs that send what waits at the same moment send it once, oldest firs
   const { anna, boris, chatId } = await pair()
   await offline(() => say(anna, "один", "два", "три"))
   const posts: string[] = []
-  const other = await browsers.openTab(anna)
+  const other = await openTab(anna)
   for (const page of [anna, other]) {
     page.on("request", (request) => {
       if (request.method() === "POST" && request.url().endsWith("/messages")) posts.push(request.url())
@@ -222,7 +175,7 @@ test("two hundred messages that come while the history loads are all there, in o
 
 test("a large file goes on after a restart of the browser, and sealing it never holds up the page", async () => {
   const profile = join(folder, "profile")
-  const [anna, boris] = await Promise.all([person("Анна", browsers.startBrowser(profile)), person("Борис")])
+  const [anna, boris] = await Promise.all([person("Анна", startBrowser(profile)), person("Борис")])
   const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
   await openChat(anna.page, chatId)
   const longest = await anna.page.evaluate(async () => {
@@ -249,8 +202,7 @@ test("a large file goes on after a restart of the browser, and sealing it never 
   await anna.page.context().close()
 
   const slices: string[] = []
-  const again = await browsers.startBrowser(profile)
-  pages.push(again)
+  const again = await startBrowser(profile)
   again.on("request", (request) => {
     if (request.method() === "PUT") slices.push(request.url())
   })
