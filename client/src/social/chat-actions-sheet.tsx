@@ -9,6 +9,7 @@ import { notifyBridge } from "@/core/native.ts"
 import { askConfirm, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
 import { type MuteUntil, useApp, useAppStore } from "@/core/use-app.ts"
+import { useMounted } from "@/core/use-mounted.ts"
 import css from "./chat-actions-sheet.module.css"
 import { deletionOf } from "./chat-deletion.ts"
 import { ChatSoundRow } from "./chat-sound-row.tsx"
@@ -74,13 +75,15 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
   const { pinChat, archiveChat, readAll, muteChat, blockUser, deleteChat, destroyGroup } = useAppStore().getState()
   const myId = useApp((app) => app.user.id)
   const toast = useToast()
+  const isMounted = useMounted()
   const folders = useFolders()
   const [inner, setInner] = useState<Inner | null>(null)
 
   const [run, busy] = useAction(async (change: () => Promise<unknown>, done: string) => {
     await change()
     toast(done, "success")
-    onClose()
+    // Closed by hand meanwhile, it may be open again for another chat.
+    if (isMounted()) onClose()
   })
   const act = (change: () => Promise<unknown>, done: string) => () => void run(change, done)
   const ask =
@@ -114,7 +117,7 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
 
   return (
     <Sheet open title={name} onClose={onClose}>
-      <div className={css.groups} aria-busy={busy}>
+      <div aria-busy={busy}>
         <Group>
           {onOpen && <Row icon="chat" title="Открыть" onClick={leave(() => onOpen(chat))} />}
           {onSearch && <Row icon="search" title="Поиск по чату" onClick={leave(onSearch)} />}

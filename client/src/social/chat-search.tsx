@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react"
-import { IconBtn } from "@/core/ui/kit.ts"
 import { useApp } from "@/core/use-app.ts"
 import { ChatList } from "./chat-list.tsx"
 import type { ChatRowActions } from "./chat-row.tsx"
 import css from "./chat-search.module.css"
 import { findChats, isListed } from "./chat-tabs.ts"
+import { SearchField } from "./search-field.tsx"
 import { slots } from "./slots.ts"
 
 const { SearchSections } = slots
@@ -23,20 +23,7 @@ export function ChatSearch({ activeId, actions, children }: Props) {
   return (
     <>
       <div className={css.bar}>
-        <input
-          className="input"
-          type="text"
-          inputMode="search"
-          enterKeyHint="search"
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-          placeholder="Поиск: люди, боты, каналы, группы"
-          aria-label="Поиск"
-          autoCapitalize="none"
-          autoComplete="off"
-          spellCheck={false}
-        />
-        {text && <IconBtn name="close" size={18} title="Очистить" className={css.clear} onClick={clear} />}
+        <SearchField text={text} onChange={setText} placeholder="Поиск: люди, боты, каналы, группы" />
       </div>
       {text.trim() ? <Found text={text} activeId={activeId} actions={actions} onClear={clear} /> : children}
     </>

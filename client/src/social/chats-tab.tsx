@@ -4,7 +4,7 @@ import { useStore } from "zustand"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { useApp } from "@/core/use-app.ts"
-import { ChatActionsSheet } from "@/screens.ts"
+import { ChatActionsSheet, ContactsList, MyContactSheet, PeoplePicker } from "@/screens.ts"
 import { ArchiveScreen } from "./archive-screen.tsx"
 import css from "./chats-tab.module.css"
 import { CreateSheets, type Creation } from "./create-sheets.tsx"
@@ -14,6 +14,8 @@ import { slots } from "./slots.ts"
 import { useRowActions } from "./use-row-actions.ts"
 
 const { P2PInbox } = slots
+/** Fetched once the list stands, so that a press finds them there. */
+const SOON_NEEDED = [ChatActionsSheet, PeoplePicker, ContactsList, MyContactSheet]
 
 interface Props {
   /** The chat that is open beside the list. */
@@ -34,6 +36,13 @@ export function ChatsTab({ activeId, onOpen, onOpenSettings, hiddenRequest, onHi
   const closeP2p = () => listView.setState({ p2p: false })
   useDismiss(LEVELS.screen, closeArchive, archive)
   useDismiss(LEVELS.screen, closeP2p, p2p)
+
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      for (const sheet of SOON_NEEDED) sheet.preload().catch(() => {})
+    }, 1500)
+    return () => clearTimeout(timer)
+  }, [])
 
   const inTeam = useApp((app) => app.teamAlerts !== null)
   const requested = hiddenRequest?.at

@@ -18,7 +18,7 @@ export function ContactsList({ onOpenChat }: { onOpenChat: (chat: Chat) => void 
   const [adding, setAdding] = useState(false)
   const isMounted = useMounted()
 
-  const [open] = useAction(async (contact: User) => {
+  const [open, busy] = useAction(async (contact: User) => {
     const chat = await createDirect(contact)
     if (isMounted()) onOpenChat(chat)
   })
@@ -42,7 +42,7 @@ export function ContactsList({ onOpenChat }: { onOpenChat: (chat: Chat) => void 
       </button>
       {contacts ? (
         contacts.length > 0 ? (
-          <div className={`list ${css.list}`}>
+          <div className={`list ${css.list}`} aria-busy={busy}>
             {contacts.map((contact) => (
               <Contact key={contact.id} contact={contact} onOpen={open} onRemove={remove} />
             ))}

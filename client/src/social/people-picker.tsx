@@ -4,6 +4,7 @@ import { Avatar, Empty, Icon, LoadError, Row, Sheet, Spinner } from "@/core/ui/k
 import { useAction } from "@/core/use-action.ts"
 import css from "./people-picker.module.css"
 import { PhotoPicker } from "./photo-picker.tsx"
+import { SearchField } from "./search-field.tsx"
 import { plainName, useFoundPeople } from "./use-found-people.ts"
 
 export interface PeoplePickerProps {
@@ -73,20 +74,10 @@ function Picker(props: PeoplePickerProps) {
           />
         </div>
       )}
-      <input
-        className="input"
-        type="text"
-        inputMode="search"
-        enterKeyHint="search"
-        value={text}
-        onChange={(event) => setText(event.target.value)}
+      <SearchField
+        text={text}
+        onChange={setText}
         placeholder={withBots ? "Поиск по имени, @имени или боту" : "Поиск по имени или @имени"}
-        aria-label="Поиск"
-        autoCapitalize="none"
-        autoCorrect="off"
-        autoComplete="off"
-        spellCheck={false}
-        // biome-ignore lint/a11y/noAutofocus: there is nobody to choose before something is typed
         autoFocus={remote}
       />
       {people.length + found.bots.length > 0 ? (

@@ -1,0 +1,33 @@
+import { IconBtn } from "@/core/ui/kit.ts"
+import css from "./search-field.module.css"
+
+interface Props {
+  text: string
+  onChange: (text: string) => void
+  placeholder: string
+  autoFocus?: boolean
+}
+
+/** For names, which no keyboard may correct. */
+export function SearchField({ text, onChange, placeholder, autoFocus }: Props) {
+  return (
+    <div className={css.field}>
+      <input
+        className="input"
+        inputMode="search"
+        enterKeyHint="search"
+        value={text}
+        onChange={(event) => onChange(event.target.value)}
+        placeholder={placeholder}
+        aria-label="Поиск"
+        autoCapitalize="none"
+        autoCorrect="off"
+        autoComplete="off"
+        spellCheck={false}
+        // biome-ignore lint/a11y/noAutofocus: where it is set, there is nothing else to begin with
+        autoFocus={autoFocus}
+      />
+      {text && <IconBtn name="close" size={18} title="Очистить" className={css.clear} onClick={() => onChange("")} />}
+    </div>
+  )
+}
