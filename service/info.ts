@@ -1,5 +1,6 @@
 import type { ConfigReply } from "../contract/auth.ts"
-import { forbidden } from "./failure.ts"
+import type { DisguisedAppsReply, PremiumStatus } from "../contract/premium.ts"
+import { forbidden, notFound } from "./failure.ts"
 import type { Service } from "./service.ts"
 import { fileLimits } from "./uploads.ts"
 
@@ -25,11 +26,17 @@ export function info(app: Service) {
     return { total: 0 }
   })
 
-  http.get("/api/vlm/premium", ({ user }) => ({
-    active: user.staff === true || accounts.isPremium(user),
-    until: user.premium_until ?? null,
-    staff: user.staff === true,
-  }))
+  http.get(
+    "/api/vlm/premium",
+    ({ user }): PremiumStatus => ({
+      active: user.staff === true || accounts.isPremium(user),
+      until: user.premium_until ?? null,
+      staff: user.staff === true,
+    }),
+  )
   // The disguised apps are not published here.
-  http.get("/api/vlm/premium/apk", () => ({ skins: { calculator: false, notes: false } }))
+  http.get("/api/vlm/premium/apk", (): DisguisedAppsReply => ({ skins: { calculator: false, notes: false } }))
+  http.get("/api/vlm/premium/apk-link", () => {
+    throw notFound("Файл ещё не выложен")
+  })
 }

@@ -21,3 +21,12 @@ export const PeoplePicker = lazyScreen(() => import("./social/people-picker.tsx"
 export const ConversationScreen = lazyScreen(() =>
   import("./conversation/screen/conversation-screen.tsx").then((m) => m.ConversationScreen),
 )
+export const SettingsScreen = lazyScreen(() =>
+  import("./account/settings/settings-screen.tsx").then((m) => m.SettingsScreen),
+)
+export const LoginApprovals = lazyScreen(() =>
+  import("./account/approvals/login-approvals.tsx").then((m) => m.LoginApprovals),
+)
+export const PasswordConfirmHost = lazyScreen(() =>
+  import("./account/approvals/password-confirm-host.tsx").then((m) => m.PasswordConfirmHost),
+)

@@ -123,10 +123,9 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
     if (!password) {
       throw new ApiError("Операция отменена: без пароля её нельзя выполнить", { status, code: "PASSWORD_CANCELLED" })
     }
-    const { salt } = await api<SaltReply>("/api/me/salt")
-    const { authKey } = await derivePasswordKeys(password, salt)
+    const auth_key = await authKeyFor(password)
     // A new key: under the old one the server remembers a request without the password.
-    return api<T>(path, { method, auth, retry, signal, timeout, body: { ...fields, auth_key: authKey } })
+    return api<T>(path, { method, auth, retry, signal, timeout, body: { ...fields, auth_key } })
   }
 
   if (status === 403 && STAFF_CODES.includes(code) && staffPrompt) {
@@ -139,4 +138,10 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
     return api<T>(path, { ...options, idemKey: undefined, staff: answer })
   }
   throw refusal(status, reply)
+}
+
+/** What the server knows the signed-in person's password by. */
+export async function authKeyFor(password: string): Promise<string> {
+  const { salt } = await api<SaltReply>("/api/me/salt")
+  return (await derivePasswordKeys(password, salt)).authKey
 }

@@ -50,7 +50,7 @@ const BIOMETRIC_PROMPT = {
   androidConfirmationRequired: false,
 }
 
-const TRY_IT = "Нажмите тумблер — система покажет запрос отпечатка или лица"
+export const TRY_IT = "Нажмите тумблер — система покажет запрос отпечатка или лица"
 const PROMPT_MS = 90_000
 
 type BioError = { code?: string; message?: string } | null | undefined

@@ -1,20 +1,9 @@
-import type { SaltReply, SessionReply } from "@contract/auth.ts"
-import { api, apiFetch, newIdempotencyKey } from "./api.ts"
+import type { SessionReply } from "@contract/auth.ts"
+import { api, apiFetch, authKeyFor, newIdempotencyKey } from "./api.ts"
 import { sleep, withTimeout } from "./async.ts"
 import { askBrowserCredential, createBrowserCredential, nativeBiometricPrompt } from "./biometrics.ts"
 import { APP_NAME } from "./config.ts"
-import {
-  type Bytes,
-  base64,
-  base64url,
-  derivePasswordKeys,
-  newKey,
-  newSalt,
-  pinCheck,
-  pinHash,
-  pinScrypt,
-  pinVaultKey,
-} from "./crypto.ts"
+import { type Bytes, base64, base64url, newKey, newSalt, pinCheck, pinHash, pinScrypt, pinVaultKey } from "./crypto.ts"
 import { dropPlainDeviceKey, keepPlainDeviceKey, unwrapDeviceKey, wipeLocalData, wrapDeviceKey } from "./key-store.ts"
 import { idb } from "./local-db.ts"
 import { getLockConfig, type LockConfig, saveLockConfig } from "./lock-config.ts"
@@ -202,8 +191,6 @@ export async function selfDestruct({ deleteAccount = true } = {}): Promise<void>
 }
 
 export async function deleteAccountWithPassword(password: string): Promise<void> {
-  const { salt } = await api<SaltReply>("/api/me/salt")
-  const { authKey } = await derivePasswordKeys(password, salt)
-  await api("/api/me", { method: "DELETE", body: { auth_key: authKey } })
+  await api("/api/me", { method: "DELETE", body: { auth_key: await authKeyFor(password) } })
   await wipeDevice().catch(() => {})
 }

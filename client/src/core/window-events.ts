@@ -40,6 +40,8 @@ export interface WindowEvents {
   "vm:notify-text": boolean
   "vm:quiet-hours": { from?: string | null; to?: string | null }
   "vm:notify-launch": undefined
+  "vm:notify-setup": undefined
+  "vm:recovery-code": undefined
   "vm:incoming-call": number
   "vm:call-ended": undefined
   "vm:accept-call": string

@@ -1,9 +1,12 @@
 import type { SocketEvents } from "@contract/events.ts"
+import { DeviceQuestion } from "@/account/shared/device-question.tsx"
 import { api } from "@/core/api.ts"
 import { formatTime } from "@/core/dates.ts"
-import { Icon, Sheet, useToast } from "@/core/ui/kit.ts"
+import { Sheet, useToast } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
-import styles from "./new-session-sheet.module.css"
+
+const HELP =
+  "Кто-то только что вошёл в ваш аккаунт с этого устройства. Если это не вы — завершите сеанс: устройство сразу потеряет доступ. Потом смените пароль."
 
 interface Props {
   session: SocketEvents["session:new"] | null
@@ -28,25 +31,14 @@ export function NewSessionSheet({ session, onClose, onEnded }: Props) {
 
   return (
     <Sheet open={session !== null} onClose={close} title="Новый вход в аккаунт">
-      <div className={`card ${styles.device}`}>
-        <Icon name="warn" size={26} />
-        <div>
-          <b>{session?.device || "Неизвестное устройство"}</b>
-          <span>{formatTime(session?.at)}</span>
-        </div>
-      </div>
-      <p className={styles.text}>
-        Кто-то только что вошёл в ваш аккаунт с этого устройства. Если это не вы — завершите сеанс: устройство сразу
-        потеряет доступ. Потом смените пароль.
-      </p>
-      <div className={styles.buttons}>
+      <DeviceQuestion device={session?.device ?? ""} details={formatTime(session?.at)} text={HELP}>
         <button type="button" className="btn primary block" disabled={busy} onClick={close}>
           Это я
         </button>
         <button type="button" className="btn danger block" disabled={busy} onClick={() => void end()}>
           Это не я — завершить сеанс
         </button>
-      </div>
+      </DeviceQuestion>
     </Sheet>
   )
 }

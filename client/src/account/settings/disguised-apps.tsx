@@ -1,0 +1,55 @@
+import type { AppDisguise, DisguisedAppLinkReply, DisguisedAppsReply } from "@contract/premium.ts"
+import { api } from "@/core/api.ts"
+import { HIDE_DISGUISED_APKS } from "@/core/config.ts"
+import { getBase } from "@/core/mirrors.ts"
+import { isDesktop } from "@/core/platform.ts"
+import { Icon, Row } from "@/core/ui/kit.ts"
+import { useAction } from "@/core/use-action.ts"
+import { useLoad } from "@/core/use-load.ts"
+import css from "./settings.module.css"
+
+const APPS = [
+  {
+    skin: "calculator",
+    icon: "mask",
+    title: "Скачать «Калькулятор»",
+    sub: "Отдельное приложение: иконка и название калькулятора, внутри — Vellomirk после PIN",
+  },
+  {
+    skin: "notes",
+    icon: "notes",
+    title: "Скачать «Заметки»",
+    sub: "Отдельное приложение: иконка и название заметок, внутри — Vellomirk после PIN",
+  },
+] as const
+
+export function DisguisedApps() {
+  const { data } = useLoad(() => api<DisguisedAppsReply>("/api/vlm/premium/apk"), [])
+  const [download] = useAction(async (skin: AppDisguise) => {
+    const { url } = await api<DisguisedAppLinkReply>(`/api/vlm/premium/apk-link?skin=${skin}`)
+    window.open((getBase() ?? "") + url, "_blank", "noopener")
+  })
+  if (isDesktop || HIDE_DISGUISED_APKS) return null
+  return (
+    <>
+      <h2 className="section-h">Замаскированное приложение</h2>
+      <div className="list">
+        {APPS.map(({ skin, icon, title, sub }) => (
+          <Row
+            key={skin}
+            icon={icon}
+            title={title}
+            sub={data?.skins?.[skin] === false ? "Файл ещё не выложен" : sub}
+            right={<Icon name="download" size={18} />}
+            onClick={() => void download(skin)}
+          />
+        ))}
+      </div>
+      <p className={css.help}>
+        Установка «Калькулятора» или «Заметок» заменяет текущее приложение Vellomirk (тот же пакет, те же ключи и
+        аккаунт). На телефоне остаётся одно приложение — с новой иконкой. Чтобы вернуть обычный вид, скачайте обычный
+        APK — он так же встанет поверх.
+      </p>
+    </>
+  )
+}

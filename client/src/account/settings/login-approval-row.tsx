@@ -1,0 +1,65 @@
+import type { LoginApprovalState } from "@contract/auth.ts"
+import { useEffect, useState } from "react"
+import { api, authKeyFor } from "@/core/api.ts"
+import { Row, Toggle, useToast } from "@/core/ui/kit.ts"
+import { useAction } from "@/core/use-action.ts"
+import { useLoad } from "@/core/use-load.ts"
+import { listen } from "@/core/window-events.ts"
+import { PasswordQuestion } from "./password-question.tsx"
+
+const PATH = "/api/me/login-approval"
+const change = (body: { on: boolean; auth_key?: string }) => api<LoginApprovalState>(PATH, { method: "POST", body })
+
+export function LoginApprovalRow() {
+  const { data: state, reload, setData: setState } = useLoad(() => api<LoginApprovalState>(PATH), [])
+  const [asking, setAsking] = useState(false)
+  const toast = useToast()
+  useEffect(() => listen("vm:recovery-code", () => void reload()), [reload])
+
+  const [switchOn, busy] = useAction(async () => {
+    setState(await change({ on: true }))
+    toast("Теперь новый вход ждёт вашего «Разрешить»", "success")
+  })
+  const switchOff = async (password: string) => {
+    setState(await change({ on: false, auth_key: await authKeyFor(password) }))
+    setAsking(false)
+    toast("Подтверждение входа выключено")
+  }
+
+  if (!state || state.team) return null
+  const { on, has_code: hasCode } = state
+  let sub = "Сначала получите код восстановления выше — без него при потере телефона войти не получится"
+  if (hasCode) sub = "Кто узнал пароль, без вашего «Разрешить» не войдёт"
+  if (on)
+    sub = "Включено: новое устройство ждёт «Разрешить» на одном из ваших. Потеряли все — войдите с кодом восстановления"
+  return (
+    <>
+      <h3 className="section-h">Подтверждение входа</h3>
+      <div className="list">
+        <Row
+          icon="shield"
+          title="Подтверждать вход на новом устройстве"
+          sub={sub}
+          right={
+            <Toggle
+              checked={on}
+              disabled={busy || (!on && !hasCode)}
+              onChange={(next) => (next ? void switchOn() : setAsking(true))}
+            />
+          }
+        />
+      </div>
+      {asking && (
+        <PasswordQuestion
+          title="Выключить подтверждение входа?"
+          text="Тогда для входа снова хватит одного пароля. Введите пароль от аккаунта."
+          confirmLabel="Выключить"
+          danger
+          failure="Не удалось выключить"
+          onConfirm={switchOff}
+          onClose={() => setAsking(false)}
+        />
+      )}
+    </>
+  )
+}

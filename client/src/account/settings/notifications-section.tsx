@@ -1,0 +1,63 @@
+import type { ReactNode } from "react"
+import { isDesktop, isNative, runtimePlatform } from "@/core/platform.ts"
+import { Chevron, Row } from "@/core/ui/kit.ts"
+import { raise } from "@/core/window-events.ts"
+import { callKit, noiseSuppressionSupported } from "./neighbours.ts"
+import { slots } from "./slots.ts"
+
+const { DeviceSetupHost, CallKitRow, NoiseSuppressionRow, NotifyTextRow, QuietHoursRow } = slots
+const iosShell = isNative && runtimePlatform === "ios"
+
+export function NotificationsSection() {
+  const rows: ReactNode[] = [
+    (isDesktop || iosShell || DeviceSetupHost !== undefined) && <HostRow key="host" />,
+    callKit && CallKitRow && <CallKitRow key="callkit" />,
+    noiseSuppressionSupported() && NoiseSuppressionRow && <NoiseSuppressionRow key="noise" />,
+    NotifyTextRow && <NotifyTextRow key="text" />,
+    QuietHoursRow && <QuietHoursRow key="quiet" />,
+  ]
+  if (!rows.some(Boolean)) return null
+  return (
+    <>
+      <h2 className="section-h">Уведомления и звонки</h2>
+      <div className="list">{rows}</div>
+    </>
+  )
+}
+
+/** How messages and calls reach the person while the app is closed depends on where it runs. */
+function HostRow() {
+  if (isDesktop) {
+    return (
+      <Row
+        icon="bell"
+        title="Уведомления Windows"
+        sub="Приходят, пока Vellomirk открыт или свёрнут в трей (значок у часов). Выключить звук — в «Параметры → Уведомления»"
+      />
+    )
+  }
+  if (iosShell) {
+    return (
+      <Row
+        icon="bell"
+        title="Уведомления"
+        sub="Сообщения и звонки приходят уведомлением. Включить или выключить — в Настройках iPhone"
+        right={<Chevron />}
+        onClick={() => window.open("app-settings:")}
+      />
+    )
+  }
+  return (
+    <Row
+      icon={isNative ? "phone" : "bell"}
+      title={isNative ? "Звонки на весь экран" : "Уведомления"}
+      sub={
+        isNative
+          ? "Входящий звонок открывается сразу, даже на заблокированном экране"
+          : "Сообщения и звонки, когда вкладка закрыта"
+      }
+      right={<Chevron />}
+      onClick={() => raise("vm:notify-setup")}
+    />
+  )
+}

@@ -1,0 +1,91 @@
+import type { MeReply } from "@contract/auth.ts"
+import type { PremiumStatus } from "@contract/premium.ts"
+import { useState } from "react"
+import { api } from "@/core/api.ts"
+import { parseServerTime } from "@/core/dates.ts"
+import { Chevron, Icon, Row, Sheet } from "@/core/ui/kit.ts"
+import { useApp } from "@/core/use-app.ts"
+import { useLoad } from "@/core/use-load.ts"
+import { useWallet } from "./neighbours.ts"
+import css from "./premium.module.css"
+import { slots } from "./slots.ts"
+
+export interface Premium {
+  active: boolean
+  status?: PremiumStatus
+  /** What needs Premium is shown: it is active, or can be bought here. */
+  offered: boolean
+  reload: () => Promise<void>
+  openSheet: (kind: "banner" | "offer") => void
+  sheet: "banner" | "offer" | null
+  closeSheet: () => void
+}
+
+export function usePremium(): Premium {
+  const { data: status, reload } = useLoad(() => api<PremiumStatus>("/api/vlm/premium"), [])
+  const [sheet, setSheet] = useState<Premium["sheet"]>(null)
+  const active = status?.active === true
+  return {
+    active,
+    status,
+    offered: active || slots.PremiumPanel !== undefined,
+    reload,
+    sheet,
+    openSheet: setSheet,
+    closeSheet: () => setSheet(null),
+  }
+}
+
+/** After the title of what needs Premium. */
+export const PremiumChip = () => <span className={`chip amber ${css.chip}`}>Premium</span>
+
+function lineOf(status: PremiumStatus | undefined): string {
+  if (status?.staff) return "Включён навсегда"
+  const until = status?.active && parseServerTime(status.until)
+  if (until) return `Активен до ${until.toLocaleDateString("ru-RU")} · продлить`
+  return "Звёздочка у имени, без рекламы, файлы до 500 МБ, тревожный PIN, маскировка…"
+}
+
+export function PremiumBanner({ premium }: { premium: Premium }) {
+  if (!slots.PremiumPanel) return null
+  return (
+    <Row
+      className={css.banner}
+      left={<span className={css.star}>⭐</span>}
+      title={<b>Vellomirk Premium</b>}
+      sub={lineOf(premium.status)}
+      right={<Chevron />}
+      onClick={() => premium.openSheet("banner")}
+    />
+  )
+}
+
+/** Opened by the banner it stays after a purchase; as an offer on the way to something else it makes way. */
+export function PremiumSheet({ premium }: { premium: Premium }) {
+  const { wallet, reload: reloadWallet } = useWallet()
+  const setUser = useApp((app) => app.setUser)
+  const { PremiumPanel } = slots
+  const { sheet, closeSheet } = premium
+  if (!PremiumPanel || !sheet) return null
+
+  const onChanged = () => {
+    void premium.reload()
+    reloadWallet()
+    if (sheet === "offer") closeSheet()
+    api<MeReply>("/api/me").then(
+      ({ user }) => setUser(user),
+      () => {},
+    )
+  }
+  return (
+    <Sheet open tall title="Vellomirk Premium" onClose={closeSheet}>
+      {sheet === "offer" && (
+        <p className={`notice ${css.offer}`}>
+          <Icon name="star" size={18} />
+          Premium покупается отдельно, за USDT VLM.
+        </p>
+      )}
+      <PremiumPanel wallet={wallet} onChanged={onChanged} />
+    </Sheet>
+  )
+}

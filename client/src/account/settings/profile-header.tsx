@@ -1,0 +1,196 @@
+import type { Me, MeReply } from "@contract/auth.ts"
+import { useRef, useState } from "react"
+import { compressImage } from "@/conversation/shared/pictures.ts"
+import { api } from "@/core/api.ts"
+import { Avatar, askConfirm, Field, Icon, IconBtn, PremiumStar, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { useAction } from "@/core/use-action.ts"
+import { useApp } from "@/core/use-app.ts"
+import { MyContactSheet } from "@/screens.ts"
+import { EditSheet } from "./edit-sheet.tsx"
+import css from "./profile-header.module.css"
+
+const NAME_LENGTH = 64
+const ABOUT_LENGTH = 140
+
+type UserReply = Pick<MeReply, "user">
+
+async function saveProfile(field: "display_name" | "bio" | "avatar", value: string | File): Promise<Me> {
+  const formData = new FormData()
+  formData.set(field, value)
+  return (await api<UserReply>("/api/me", { method: "PATCH", formData })).user
+}
+
+export function ProfileHeader({ premium }: { premium: boolean }) {
+  const { user, setUser } = useApp(({ user, setUser }) => ({ user, setUser }))
+  const [open, setOpen] = useState<"name" | "about" | "contact" | null>(null)
+  // Kept when its sheet is closed unsaved.
+  const [name, setName] = useState<string | null>(null)
+  const toast = useToast()
+  const close = () => setOpen(null)
+
+  return (
+    <header className={css.profile}>
+      <Photo />
+      <div className={css.name}>
+        <h2>{user.display_name}</h2>
+        <PremiumStar user={{ premium: premium || user.premium }} size={20} />
+        <IconBtn name="edit" size={16} title="Изменить имя" className={css.edit} onClick={() => setOpen("name")} />
+      </div>
+      <span className={css.handle}>@{user.username}</span>
+      <button type="button" className={`${css.about} ${user.bio ? "" : css.empty}`} onClick={() => setOpen("about")}>
+        {user.bio || "Добавить «О себе»"}
+      </button>
+      <button type="button" className="btn outline sm" onClick={() => setOpen("contact")}>
+        <Icon name="share" size={16} />
+        Поделиться контактом
+      </button>
+
+      {open === "name" && (
+        <NameSheet
+          name={name ?? user.display_name}
+          onChange={setName}
+          onClose={close}
+          onSave={async (text) => {
+            setUser(await saveProfile("display_name", text))
+            setName(null)
+            toast("Сохранено", "success")
+          }}
+        />
+      )}
+      {open === "about" && (
+        <AboutSheet
+          current={user.bio ?? ""}
+          onClose={close}
+          onSave={async (text) => {
+            setUser(await saveProfile("bio", text))
+            toast("Сохранено", "success")
+          }}
+        />
+      )}
+      {open === "contact" && <MyContactSheet onClose={close} />}
+    </header>
+  )
+}
+
+function Photo() {
+  const { user, setUser } = useApp(({ user, setUser }) => ({ user, setUser }))
+  const [choosing, setChoosing] = useState(false)
+  const input = useRef<HTMLInputElement>(null)
+  const toast = useToast()
+
+  const [upload, uploading] = useAction(async (file: File) => {
+    const { blob, mime } = await compressImage(file, { maxDim: 480, quality: 0.7, jpeg: true })
+    setUser(await saveProfile("avatar", new File([blob], "avatar.jpg", { type: mime || "image/jpeg" })))
+  })
+  const [remove, removing] = useAction(async () => {
+    const sure = await askConfirm({
+      title: "Удалить фото профиля?",
+      text: "Вместо фото будут видны первые буквы имени.",
+      confirmLabel: "Удалить",
+      danger: true,
+    })
+    if (!sure) return
+    setUser((await api<UserReply>("/api/me/avatar", { method: "DELETE" })).user)
+    toast("Фото удалено", "success")
+  })
+
+  const pick = () => input.current?.click()
+  return (
+    <>
+      <button
+        type="button"
+        className={css.photo}
+        aria-label="Фото профиля"
+        title="Фото профиля"
+        onClick={() => (user.avatar ? setChoosing(true) : pick())}
+      >
+        <Avatar user={user} size={96} />
+        <span className={css.camera}>{uploading ? <Spinner size={16} /> : <Icon name="camera" size={16} />}</span>
+      </button>
+      <input
+        ref={input}
+        type="file"
+        accept="image/*"
+        hidden
+        disabled={uploading || removing}
+        onChange={({ target }) => {
+          const file = target.files?.[0]
+          if (file) void upload(file)
+          // The same file can be chosen again.
+          target.value = ""
+        }}
+      />
+      <Sheet open={choosing} onClose={() => setChoosing(false)} title="Фото профиля">
+        <div className="list">
+          <Row
+            icon="image"
+            title="Выбрать новое фото"
+            onClick={() => {
+              setChoosing(false)
+              pick()
+            }}
+          />
+          <Row
+            icon="trash"
+            title="Удалить фото"
+            danger
+            onClick={() => {
+              setChoosing(false)
+              void remove()
+            }}
+          />
+        </div>
+      </Sheet>
+    </>
+  )
+}
+
+interface SheetProps {
+  onClose: () => void
+  onSave: (text: string) => Promise<void>
+}
+
+function NameSheet({
+  name,
+  onChange,
+  onClose,
+  onSave,
+}: SheetProps & { name: string; onChange: (name: string) => void }) {
+  const text = name.trim()
+  return (
+    <EditSheet title="Имя" blocked={!text} onSave={() => onSave(text)} onClose={onClose}>
+      <Field label="Как вас видят другие">
+        <input
+          className="input"
+          value={name}
+          maxLength={NAME_LENGTH}
+          autoComplete="name"
+          onChange={({ target }) => onChange(target.value)}
+          // biome-ignore lint/a11y/noAutofocus: the sheet was opened to type here
+          autoFocus
+        />
+      </Field>
+    </EditSheet>
+  )
+}
+
+function AboutSheet({ current, onClose, onSave }: SheetProps & { current: string }) {
+  const [about, setAbout] = useState(current)
+  const text = about.trim()
+  return (
+    <EditSheet title="О себе" blocked={text === current} onSave={() => onSave(text)} onClose={onClose}>
+      <Field label="Видно в вашей карточке всем, с кем вы переписываетесь" hint={`${about.length} / ${ABOUT_LENGTH}`}>
+        <textarea
+          className="input"
+          rows={3}
+          value={about}
+          maxLength={ABOUT_LENGTH}
+          placeholder="Пара слов о себе"
+          onChange={({ target }) => setAbout(target.value)}
+          // biome-ignore lint/a11y/noAutofocus: the sheet was opened to type here
+          autoFocus
+        />
+      </Field>
+    </EditSheet>
+  )
+}

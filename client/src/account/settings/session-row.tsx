@@ -1,0 +1,47 @@
+import type { SessionInfo } from "@contract/auth.ts"
+import { formatLastSeen, parseServerTime } from "@/core/dates.ts"
+import { IconBtn, Row } from "@/core/ui/kit.ts"
+import css from "./settings.module.css"
+
+const PLATFORM_ICONS: Record<string, string> = { android: "android", ios: "apple" }
+
+interface Props {
+  session: SessionInfo
+  onTerminate?: () => void
+}
+
+export function SessionRow({ session, onTerminate }: Props) {
+  const { current, device, platform, last_seen_at, created_at, ip } = session
+  const signedIn = parseServerTime(created_at)?.toLocaleDateString("ru-RU", { day: "numeric", month: "short" })
+  const parts = [
+    current ? "сейчас" : formatLastSeen(last_seen_at).replace("был(а) ", ""),
+    signedIn && `вход ${signedIn}`,
+    ip && `IP ${ip}`,
+  ]
+  return (
+    <Row
+      icon={PLATFORM_ICONS[platform] ?? "globe"}
+      title={
+        <>
+          {device}
+          {current && <span className={`chip green ${css.chip}`}>это устройство</span>}
+        </>
+      }
+      sub={parts.filter(Boolean).join(" · ")}
+      right={
+        onTerminate && (
+          <IconBtn
+            name="close"
+            size={18}
+            danger
+            title="Завершить сеанс"
+            onClick={(event) => {
+              event.stopPropagation()
+              onTerminate()
+            }}
+          />
+        )
+      }
+    />
+  )
+}

@@ -1,0 +1,120 @@
+import type { SessionInfo, SessionsReply } from "@contract/auth.ts"
+import { useCallback, useState } from "react"
+import { api } from "@/core/api.ts"
+import { askConfirm, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { useAction } from "@/core/use-action.ts"
+import { useLoad } from "@/core/use-load.ts"
+import { LoginApprovalRow } from "./login-approval-row.tsx"
+import { RecoveryCodeRow } from "./recovery-code-row.tsx"
+import { SessionRow } from "./session-row.tsx"
+import css from "./sessions-sheet.module.css"
+
+interface Props {
+  onClose: () => void
+  /** Told how many devices are signed in, after each load and change. */
+  onCount?: (count: number) => void
+}
+
+export function SessionsSheet({ onClose, onCount }: Props) {
+  const [code, setCode] = useState<string | null>(null)
+  return (
+    // A stray press beside the sheet must not take away a code that is shown only once.
+    <Sheet open tall title="Устройства" onClose={code === null ? onClose : undefined}>
+      <Sessions onCount={onCount} />
+      <RecoveryCodeRow code={code} onCode={setCode} />
+      <LoginApprovalRow />
+    </Sheet>
+  )
+}
+
+function Sessions({ onCount }: Pick<Props, "onCount">) {
+  const toast = useToast()
+  const counted = useCallback(
+    (reply: SessionsReply) => {
+      onCount?.(reply.sessions.length)
+      return reply
+    },
+    [onCount],
+  )
+  const { data, error, reload, setData } = useLoad(
+    async () => counted(await api<SessionsReply>("/api/sessions")),
+    [counted],
+    { on: ["session:new"] },
+  )
+
+  const [end, ending] = useAction(async ({ id, device }: SessionInfo) => {
+    const sure = await askConfirm({
+      title: "Завершить сеанс?",
+      text: `${device} выйдет из аккаунта.`,
+      confirmLabel: "Завершить",
+      danger: true,
+    })
+    if (!sure) return
+    setData(counted(await api<SessionsReply>(`/api/sessions/${id}`, { method: "DELETE" })))
+    toast("Сеанс завершён", "success")
+  })
+  const [endOthers, endingOthers] = useAction(async () => {
+    const sure = await askConfirm({
+      title: "Завершить все другие сеансы?",
+      text: "Все устройства, кроме этого, выйдут из аккаунта.",
+      confirmLabel: "Завершить",
+      danger: true,
+    })
+    if (!sure) return
+    setData(counted(await api<SessionsReply>("/api/sessions/logout-others", { method: "POST" })))
+    toast("Все другие сеансы завершены", "success")
+  })
+
+  if (!data) {
+    if (error) return <LoadError error={error.message || "Нет связи"} onRetry={reload} />
+    return (
+      <div className={css.waiting}>
+        <Spinner />
+      </div>
+    )
+  }
+  const own = data.sessions.find(({ current }) => current)
+  const others = data.sessions.filter(({ current }) => !current)
+  const n = others.length
+  return (
+    <div className={css.sessions} aria-busy={ending || endingOthers}>
+      {own && (
+        <>
+          <h3 className="section-h">Это устройство</h3>
+          <div className="list">
+            <SessionRow session={own} />
+          </div>
+        </>
+      )}
+      {n > 0 && (
+        <div className="list">
+          <Row
+            icon="logout"
+            danger
+            title="Завершить все другие сеансы"
+            sub={`Выйти на ${n} ${n === 1 ? "устройстве" : "устройствах"}, кроме этого`}
+            onClick={() => void endOthers()}
+          />
+        </div>
+      )}
+      <h3 className="section-h">Активные сеансы{n > 0 && ` · ${n}`}</h3>
+      {n === 0 && (
+        <p className={css.help}>
+          Других устройств нет. При входе с нового устройства сюда придёт уведомление — вы сможете завершить чужой сеанс
+          одним нажатием.
+        </p>
+      )}
+      {n > 0 && (
+        <div className="list">
+          {others.map((session) => (
+            <SessionRow key={session.id} session={session} onTerminate={() => void end(session)} />
+          ))}
+        </div>
+      )}
+      <p className={css.help}>
+        Завершённый сеанс теряет доступ мгновенно: устройство разлогинится, а ключи шифрования на нём станут бесполезны
+        без пароля.
+      </p>
+    </div>
+  )
+}

@@ -1,0 +1,115 @@
+import { useState } from "react"
+import { formatSize, pluralRu } from "@/core/format.ts"
+import { setNoTrace } from "@/core/lock.ts"
+import { mediaStats } from "@/core/media-vault.ts"
+import { Chevron, Icon, Row, Toggle, useToast } from "@/core/ui/kit.ts"
+import { useAction } from "@/core/use-action.ts"
+import { useLoad } from "@/core/use-load.ts"
+import { type Premium, PremiumChip } from "./premium.tsx"
+import css from "./settings.module.css"
+import { slots } from "./slots.ts"
+import type { LockSettings } from "./use-lock-settings.ts"
+
+const { MediaStorageSheet } = slots
+
+interface Props {
+  lock: LockSettings
+  premium: Premium
+}
+
+export function StorageSection({ lock, premium }: Props) {
+  const { noTrace } = lock.config
+  return (
+    <>
+      <h2 className="section-h">Где хранятся данные</h2>
+      <div className="list">
+        {(premium.offered || noTrace) && <NoTraceRow lock={lock} premium={premium} />}
+        {!noTrace && (
+          <Row
+            icon="shield"
+            title="Медиа — только на телефоне"
+            sub="Фото, видео и голосовые из чатов удаляются с сервера после доставки и хранятся на телефоне зашифрованными. Медиа каналов хранятся на сервере"
+            right={<Icon name="check" size={20} className={css.done} />}
+          />
+        )}
+        {MediaStorageSheet && <StorageRow noTrace={noTrace} />}
+      </div>
+      {/* It tells the reader to use the row above. */}
+      {(MediaStorageSheet || noTrace) && (
+        <div className="card">
+          <b>Как это устроено</b>
+          <p className={css.note}>
+            Сообщения шифруются на вашем устройстве и в таком виде лежат на сервере — сервер прочитать их не может.{" "}
+            {noTrace
+              ? "В режиме «без следов» телефон ничего не запоминает: ни историю, ни фото, ни голосовые. Всё подгружается с сервера при открытии и живёт только в памяти, пока приложение открыто. Если телефон окажется в чужих руках — в нём пусто; а ввод тревожного PIN мгновенно удаляет аккаунт и всё, что на сервере."
+              : "В обычном режиме фото, видео и голосовые из чатов хранятся только на телефоне в зашифрованном виде — чтобы не потерять их при смене телефона, сохраните резервную копию в «Хранилище». Кому важна приватность — включите «Без следов на телефоне» и тревожный PIN: ничего в телефоне, один код — и удалено всё."}
+          </p>
+        </div>
+      )}
+    </>
+  )
+}
+
+function NoTraceRow({ lock: { config, reloadLock }, premium }: Props) {
+  const { noTrace } = config
+  const toast = useToast()
+  const [change, busy] = useAction(async (on: boolean) => {
+    await setNoTrace(on)
+    await reloadLock()
+    toast(on ? "Режим «без следов» включён: на телефоне ничего не хранится" : "Режим «без следов» выключен", "success")
+  })
+  let sub = "Ничего не хранить в телефоне. Доступно в Premium (оплата в USDT VLM)"
+  if (premium.active)
+    sub = "Ничего не сохранять в телефон: всё лежит на сервере зашифрованным, а тревожный PIN удаляет всё сразу"
+  if (noTrace) sub = "Включено: сообщения и файлы не сохраняются в телефоне — только на сервере в зашифрованном виде"
+  return (
+    <Row
+      icon="shield"
+      title={
+        <>
+          Без следов на телефоне
+          <PremiumChip />
+        </>
+      }
+      sub={sub}
+      right={
+        <Toggle
+          checked={noTrace}
+          disabled={busy}
+          onChange={(on) => (on && !premium.active ? premium.openSheet("offer") : void change(on))}
+        />
+      }
+    />
+  )
+}
+
+function StorageRow({ noTrace }: { noTrace: boolean }) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the mode deletes what is counted
+  const { data: stats, reload } = useLoad(mediaStats, [noTrace])
+  const [open, setOpen] = useState(false)
+  const amount = stats ? `${pluralRu(stats.count, "файл", "файла", "файлов")} · ${formatSize(stats.bytes)}` : "…"
+  return (
+    <>
+      <Row
+        icon="archive"
+        title="Хранилище и копия"
+        sub={
+          noTrace
+            ? "В режиме «без следов» медиа на телефоне нет"
+            : `${amount} · по чатам, автоудаление, резервная копия`
+        }
+        right={<Chevron />}
+        onClick={() => setOpen(true)}
+      />
+      {MediaStorageSheet && (
+        <MediaStorageSheet
+          open={open}
+          onClose={() => {
+            setOpen(false)
+            void reload()
+          }}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,49 @@
+import { Chevron, Row } from "@/core/ui/kit.ts"
+import { useAction } from "@/core/use-action.ts"
+import { useApp } from "@/core/use-app.ts"
+import { useMounted } from "@/core/use-mounted.ts"
+import { raise } from "@/core/window-events.ts"
+import { slots } from "./slots.ts"
+
+const { RulesSheet, LegalHost } = slots
+
+export function SupportSection({ onOpenChat }: { onOpenChat: (chatId: number) => void }) {
+  const openServiceChat = useApp((app) => app.openServiceChat)
+  const isMounted = useMounted()
+  const [openSupport] = useAction(async () => {
+    const chat = await openServiceChat("support")
+    if (isMounted()) onOpenChat(chat.id)
+  })
+  return (
+    <>
+      <h2 className="section-h">Правила и поддержка</h2>
+      <div className="list">
+        {RulesSheet !== undefined && (
+          <Row
+            icon="info"
+            title="Правила сервиса"
+            sub="Кошелёк, пополнение и вывод в USDT, P2P, казино, реклама"
+            right={<Chevron />}
+            onClick={() => raise("vm:open-rules")}
+          />
+        )}
+        {LegalHost !== undefined && (
+          <Row
+            icon="shield"
+            title="Документы казино"
+            sub="Правила и условия, конфиденциальность, ответственная игра"
+            right={<Chevron />}
+            onClick={() => raise("vm:open-legal", "terms")}
+          />
+        )}
+        <Row
+          icon="chat"
+          title="Поддержка"
+          sub="Написать в чат Vellomirk"
+          right={<Chevron />}
+          onClick={() => void openSupport()}
+        />
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,17 @@
+import { getLockConfig, type LockConfig, NO_LOCK } from "@/core/lock.ts"
+import { useLoad } from "@/core/use-load.ts"
+
+export interface LockSettings {
+  config: LockConfig
+  /** Reads what is stored; the lock gate is told too. */
+  reloadLock: () => Promise<void>
+}
+
+export function useLockSettings(onChanged: (config: LockConfig) => void): LockSettings {
+  const { data = NO_LOCK, reload } = useLoad(async () => {
+    const config = await getLockConfig()
+    onChanged(config)
+    return config
+  }, [onChanged])
+  return { config: data, reloadLock: reload }
+}
