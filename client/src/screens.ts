@@ -6,6 +6,8 @@ import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 /** Not lazy: the lock has to open without a connection. */
 export { LockScreen } from "./account/pin/lock-screen.tsx"
 
+export const WelcomeScreen = lazyScreen(() => import("./account/welcome-screen.tsx").then((m) => m.WelcomeScreen))
+export const AuthScreen = lazyScreen(() => import("./account/auth-screen.tsx").then((m) => m.AuthScreen))
 export const ChatsTab = lazyScreen(() => import("./social/chats-tab.tsx").then((m) => m.ChatsTab))
 export const ChatActionsSheet = lazyScreen(
   () => import("./social/chat-actions-sheet.tsx").then((m) => m.ChatActionsSheet),

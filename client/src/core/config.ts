@@ -21,7 +21,7 @@ export const BUILT_IN_BASES: readonly string[] = list(env.VITE_API_BASES)
 export const FALLBACK_BASE = list(env.VITE_FALLBACK_BASE)[0] ?? ""
 /** A build for the stores' reviewers: hides what a store does not allow. */
 export const REVIEW_MODE = env.VITE_REVIEW_MODE === "1"
-export const LOGIN_CAPTCHA = env.VITE_LOGIN_CAPTCHA !== "0"
+export const LOGIN_CAPTCHA = env.VITE_LOGIN_CAPTCHA === "1"
 export const CAPTCHA_SITE_KEY = env.VITE_CAPTCHA_SITE_KEY ?? "local"
 export const CAPTCHA_SCRIPT = env.VITE_CAPTCHA_SCRIPT ?? "/captcha.js"
 export const HIDE_DISGUISED_APKS = env.VITE_HIDE_DISGUISED_APKS === "1"

@@ -39,7 +39,7 @@ export interface Slots {
   CasinoApp: ComponentType
 
   LockScreen: ComponentType<{ config: LockConfig; onResult: (result: Exclude<PinResult, "bad">) => void }>
-  WelcomeScreen: ComponentType<{ invite: Invite | null; onContinue: () => void; onRegister: () => void }>
+  WelcomeScreen: ComponentType<{ invite: Invite | null; onContinue: () => void; onRegister?: () => void }>
   AuthScreen: ComponentType<{
     notice: string
     initialTab: "login" | "register"

@@ -1,0 +1,298 @@
+import type { AuthReply, Me, PendingLogin } from "@contract/auth.ts"
+import { type FormEvent, lazy, Suspense, useEffect, useRef, useState } from "react"
+import { createPortal } from "react-dom"
+import { APP_NAME, LOGIN_CAPTCHA, REVIEW_MODE } from "@/core/config.ts"
+import { hasHumanCheck } from "@/core/native.ts"
+import { isDesktop, isNative } from "@/core/platform.ts"
+import { readKey } from "@/core/storage.ts"
+import { Icon, IconBtn, Spinner } from "@/core/ui/kit.ts"
+import { Logo } from "@/core/ui/logo.tsx"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { ApprovalBox } from "./entry/approval-box.tsx"
+import css from "./entry/auth.module.css"
+import { CaptchaWidget } from "./entry/captcha-widget.tsx"
+import type { HumanProof } from "./entry/human-check-sheet.tsx"
+import { LoginFields } from "./entry/login-fields.tsx"
+import { type EntryForm, RegisterFields } from "./entry/register-fields.tsx"
+import { cleanLogin, cleanUsername, loginError, randomUsername, registerError } from "./entry/register-rules.ts"
+import { register, signIn, waitLoginApproval } from "./entry/sign-in.ts"
+import { SiteBar } from "./entry/site-bar.tsx"
+import { RecoveryCodeNotice } from "./recovery-code-notice.tsx"
+import { startSession } from "./shared/session-guard.ts"
+
+const HumanCheckSheet = lazy(() =>
+  import("./entry/human-check-sheet.tsx").then((m) => ({ default: m.HumanCheckSheet })),
+)
+const PROOF_MS = 4 * 60_000
+
+const inApp = hasHumanCheck()
+const onWeb = !inApp && !REVIEW_MODE
+const canRegister = inApp || onWeb
+
+interface Props {
+  notice?: string
+  initialTab?: "login" | "register"
+  onAuth: (user: Me) => void
+  onGetApp?: () => void
+  /** Makes the screen a layer over another page. */
+  onClose?: () => void
+}
+
+export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onClose }: Props) {
+  const [tab, setTab] = useState(canRegister ? initialTab : "login")
+  const [form, setForm] = useState<EntryForm>(() => ({
+    login: "",
+    password: "",
+    recoveryCode: "",
+    displayName: "",
+    email: "",
+    username: randomUsername(),
+    repeat: "",
+    invitedBy: readKey("vm_ref") ?? "",
+    terms: false,
+  }))
+  const [shown, setShown] = useState(false)
+  const [withCode, setWithCode] = useState(false)
+  const [trust, setTrust] = useState(isNative || isDesktop)
+  const [captcha, setCaptcha] = useState("")
+  const [captchaRun, setCaptchaRun] = useState(0)
+  const [captchaAsked, setCaptchaAsked] = useState(false)
+  const [error, setError] = useState("")
+  const [stage, setStage] = useState<string | null>(null)
+  const [pending, setPending] = useState<PendingLogin | null>(null)
+  const [checking, setChecking] = useState(false)
+  const [newCode, setNewCode] = useState<AuthReply | null>(null)
+
+  const liveTrust = useRef(trust)
+  liveTrust.current = trust
+  const wait = useRef({ cancelled: false, switching: false })
+  const proof = useRef<{ human: HumanProof; at: number } | null>(null)
+  const errorLine = useRef<HTMLParagraphElement>(null)
+
+  const busy = stage !== null
+  const withCaptcha = tab === "register" ? onWeb : captchaAsked || LOGIN_CAPTCHA
+  const change = (patch: Partial<EntryForm>) => setForm((old) => ({ ...old, ...patch }))
+
+  useEffect(() => {
+    if (error) errorLine.current?.scrollIntoView({ behavior: "smooth", block: "center" })
+  }, [error])
+
+  useEffect(
+    () => () => {
+      wait.current.cancelled = true
+    },
+    [],
+  )
+
+  const finish = async (reply: AuthReply) => {
+    await startSession(reply)
+    onAuth(reply.user)
+  }
+
+  /** Shows a new recovery code first: the session begins only when the person has kept it. */
+  const finishAuth = async (reply: AuthReply) => {
+    if (reply.recovery_code) setNewCode(reply)
+    else await finish(reply)
+  }
+
+  const onPending = async (answer: PendingLogin) => {
+    wait.current = { cancelled: false, switching: false }
+    setPending(answer)
+    setStage("Ждём подтверждения…")
+    try {
+      return await waitLoginApproval(answer, {
+        trust: () => liveTrust.current,
+        isCancelled: () => wait.current.cancelled,
+      })
+    } finally {
+      setPending(null)
+    }
+  }
+
+  const run = async (job: () => Promise<AuthReply>) => {
+    setError("")
+    setStage("")
+    try {
+      await finishAuth(await job())
+    } catch (problem) {
+      const { code = "", message } = problem as Error & { code?: string }
+      if (code.startsWith("HUMAN_")) proof.current = null
+      if (code === "CAPTCHA_REQUIRED") setCaptchaAsked(true)
+      if (withCaptcha || code === "CAPTCHA_REQUIRED") {
+        setCaptcha("")
+        setCaptchaRun((n) => n + 1)
+      }
+      if (wait.current.switching) wait.current.switching = false
+      else setError(message)
+    } finally {
+      setStage(null)
+    }
+  }
+
+  const registerAccount = (human?: HumanProof) =>
+    run(() =>
+      register({
+        ...form,
+        login: cleanLogin(form.login),
+        username: cleanUsername(form.username),
+        human,
+        captcha: onWeb ? captcha : undefined,
+        onStage: setStage,
+      }),
+    )
+
+  const submitAuth = async (event: FormEvent) => {
+    event.preventDefault()
+    if (busy) return
+    const login = cleanLogin(form.login)
+    const recoveryCode = withCode ? form.recoveryCode.trim() : ""
+    const broken =
+      loginError(login) ||
+      (tab === "register" && registerError(form, onWeb)) ||
+      (tab === "login" && withCode && !recoveryCode && "Введите код восстановления") ||
+      (withCaptcha && !captcha && "Подтвердите, что вы не робот")
+    setError(broken || "")
+    if (broken) return
+    if (tab === "login")
+      await run(() =>
+        signIn({ login, password: form.password, recoveryCode, captcha, trust, onStage: setStage, onPending }),
+      )
+    else if (onWeb) await registerAccount()
+    else if (proof.current && Date.now() - proof.current.at <= PROOF_MS) await registerAccount(proof.current.human)
+    else setChecking(true)
+  }
+
+  const onHuman = (human: HumanProof) => {
+    setChecking(false)
+    proof.current = { human, at: Date.now() }
+    void registerAccount(human)
+  }
+
+  const switchTo = (next: typeof tab) => {
+    setTab(next)
+    setError("")
+  }
+
+  const content = newCode ? (
+    <RecoveryCodeNotice
+      code={newCode.recovery_code ?? ""}
+      emailStatus={newCode.email_status}
+      onDone={() => {
+        setNewCode(null)
+        void run(() => Promise.resolve({ ...newCode, recovery_code: undefined }))
+      }}
+    />
+  ) : checking ? (
+    <Suspense fallback={<Spinner />}>
+      <HumanCheckSheet onDone={onHuman} onCancel={() => setChecking(false)} />
+    </Suspense>
+  ) : (
+    <>
+      {canRegister ? (
+        <div className={css.tabs} role="tablist">
+          {(["login", "register"] as const).map((key) => (
+            <button
+              key={key}
+              type="button"
+              role="tab"
+              aria-selected={tab === key}
+              disabled={busy}
+              onClick={() => switchTo(key)}
+            >
+              {key === "login" ? "Вход" : "Регистрация"}
+            </button>
+          ))}
+        </div>
+      ) : (
+        <p className={css.hint}>
+          Новый аккаунт в этой сборке создаётся в приложении: там короткая проверка «вы человек». Поставьте приложение,
+          зарегистрируйтесь — и входите здесь тем же логином и паролем.
+        </p>
+      )}
+      <form className={css.form} onSubmit={submitAuth}>
+        {tab === "login" ? (
+          <LoginFields
+            {...{ form, shown, withCode, trust }}
+            onShow={setShown}
+            onChange={change}
+            onWithCode={setWithCode}
+            onTrust={setTrust}
+          />
+        ) : (
+          <RegisterFields form={form} web={onWeb} shown={shown} onShow={setShown} onChange={change} />
+        )}
+        {withCaptcha && <CaptchaWidget key={`${tab}${captchaRun}`} onToken={setCaptcha} />}
+        {error && (
+          <p ref={errorLine} className="error" role="alert">
+            {error}
+          </p>
+        )}
+        {pending && (
+          <ApprovalBox
+            pending={pending}
+            trust={trust}
+            onTrust={setTrust}
+            onUseCode={() => {
+              wait.current = { cancelled: true, switching: true }
+              setWithCode(true)
+            }}
+            onCancel={() => {
+              wait.current.cancelled = true
+            }}
+          />
+        )}
+        <button type="submit" className="btn primary block" disabled={busy}>
+          {busy ? stage || "…" : tab === "login" ? "Войти" : "Создать аккаунт"}
+        </button>
+      </form>
+    </>
+  )
+
+  const card = (
+    <div className={css.card}>
+      <header className={css.brand}>
+        <Logo size={88} />
+        <h1>{APP_NAME}</h1>
+        <p>
+          <Icon name="lock" size={13} /> Сквозное шифрование · без номера телефона
+        </p>
+      </header>
+      {notice && <p className="notice">{notice}</p>}
+      {content}
+      <footer className={css.foot}>
+        <p>Переписку можете прочитать только вы и ваши собеседники.</p>
+        {onGetApp && !newCode && (
+          <button type="button" className={css.link} onClick={onGetApp}>
+            <Icon name="download" size={12} /> Скачать приложение для Android / iPhone
+          </button>
+        )}
+      </footer>
+    </div>
+  )
+
+  if (onClose) return <AuthLayer onClose={newCode ? undefined : onClose}>{card}</AuthLayer>
+  return (
+    <div className={css.screen}>
+      {!isNative && !newCode && <SiteBar tab={tab} onTab={switchTo} canRegister={canRegister} />}
+      {card}
+    </div>
+  )
+}
+
+/** Over another page. Without `onClose` nothing closes it: a recovery code is shown only once. */
+function AuthLayer({ children, onClose }: { children: React.ReactNode; onClose?: () => void }) {
+  useDismiss(40, onClose ?? (() => {}))
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut; the close button and Escape do the same
+    <div
+      className={`sheet-backdrop ${css.backdrop}`}
+      onMouseDown={(event) => event.target === event.currentTarget && onClose?.()}
+    >
+      <div className={css.dialog} role="dialog" aria-modal="true" aria-label="Вход">
+        {onClose && <IconBtn className={css.close} name="close" size={18} title="Закрыть" onClick={onClose} />}
+        {children}
+      </div>
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,65 @@
+import { useEffect, useRef } from "react"
+import { CAPTCHA_SCRIPT, CAPTCHA_SITE_KEY } from "@/core/config.ts"
+import css from "./auth.module.css"
+
+interface CaptchaService {
+  render(place: HTMLElement, options: Record<string, unknown>): string
+  remove(id: string): void
+}
+declare global {
+  interface Window {
+    turnstile?: CaptchaService
+  }
+}
+
+let loading: Promise<void> | undefined
+
+/** One load for the whole page; a failed one can be tried again. */
+export function loadCaptcha(): Promise<void> {
+  if (window.turnstile) return Promise.resolve()
+  loading ??= new Promise((resolve, reject) => {
+    const script = Object.assign(document.createElement("script"), { src: CAPTCHA_SCRIPT, async: true, defer: true })
+    script.onload = () => resolve()
+    script.onerror = () => {
+      loading = undefined
+      script.remove()
+      reject(new Error("turnstile script"))
+    }
+    document.head.append(script)
+  })
+  return loading
+}
+
+/** `onToken` gets an empty text when the token has run out. A used token needs a widget with another `key`. */
+export function CaptchaWidget({ onToken }: { onToken: (token: string) => void }) {
+  const place = useRef<HTMLDivElement>(null)
+  const current = useRef(onToken)
+  current.current = onToken
+
+  useEffect(() => {
+    let id: string | undefined
+    let gone = false
+    const clear = () => current.current("")
+    loadCaptcha()
+      .then(() => {
+        if (gone || !place.current) return
+        id = window.turnstile?.render(place.current, {
+          sitekey: CAPTCHA_SITE_KEY,
+          callback: (token: string) => current.current(token),
+          "expired-callback": clear,
+          "error-callback": clear,
+          theme: document.documentElement.dataset.theme === "light" ? "light" : "dark",
+          appearance: "always",
+        })
+      })
+      .catch(() => {})
+    return () => {
+      gone = true
+      try {
+        if (id !== undefined) window.turnstile?.remove(id)
+      } catch {}
+    }
+  }, [])
+
+  return <div ref={place} className={css.captcha} />
+}

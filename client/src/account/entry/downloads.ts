@@ -1,0 +1,30 @@
+import { useEffect, useState } from "react"
+import { getBase, reprobeBases } from "@/core/mirrors.ts"
+
+export const APK_DOWNLOAD_PATH = "/download/vellomirk.apk"
+export const WINDOWS_DOWNLOAD_PATH = "/download/win/Vellomirk-Setup.exe"
+
+export const apkUrl = () => getBase() + APK_DOWNLOAD_PATH
+
+/** Undefined while it is being asked. */
+export function useAvailable(path: string): boolean | undefined {
+  const [available, setAvailable] = useState<boolean>()
+  useEffect(() => {
+    const request = new AbortController()
+    fetch(getBase() + path, { method: "HEAD", signal: request.signal })
+      .then((response) => setAvailable(response.ok))
+      .catch(() => request.signal.aborted || setAvailable(false))
+    return () => request.abort()
+  }, [path])
+  return available
+}
+
+export const useApkAvailable = () => useAvailable(APK_DOWNLOAD_PATH)
+
+/** An installer is large: it comes from a mirror that answers now. */
+async function download(path: string): Promise<void> {
+  const base = await reprobeBases().catch(getBase)
+  location.href = base + path
+}
+export const downloadAndroidApk = () => download(APK_DOWNLOAD_PATH)
+export const downloadWindowsApp = () => download(WINDOWS_DOWNLOAD_PATH)

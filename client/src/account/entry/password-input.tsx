@@ -1,0 +1,30 @@
+import type { ComponentProps } from "react"
+import { IconBtn } from "@/core/ui/kit.ts"
+import css from "./auth.module.css"
+
+interface Props extends Omit<ComponentProps<"input">, "onChange"> {
+  value: string
+  onChange: (value: string) => void
+  shown: boolean
+  /** Without it the field follows another one's eye. */
+  onShow?: (shown: boolean) => void
+}
+
+export function PasswordInput({ shown, onShow, onChange, ...input }: Props) {
+  return (
+    <span className={css.withButton}>
+      <input
+        {...input}
+        className="input"
+        type={shown ? "text" : "password"}
+        required
+        autoCapitalize="none"
+        spellCheck={false}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      {onShow && (
+        <IconBtn name={shown ? "eyeOff" : "eye"} size={18} title="Показать пароль" onClick={() => onShow(!shown)} />
+      )}
+    </span>
+  )
+}

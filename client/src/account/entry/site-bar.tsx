@@ -1,0 +1,38 @@
+import * as screens from "@/screens.ts"
+import css from "./auth.module.css"
+
+/** The site's link to the casino leads nowhere until there is one. */
+export const hasCasino = "CasinoApp" in screens
+
+interface Props {
+  tab?: "login" | "register"
+  canRegister?: boolean
+  onTab: (tab: "login" | "register") => void
+}
+
+export function SiteBar({ tab, canRegister = true, onTab }: Props) {
+  return (
+    <nav className={css.bar}>
+      <a className={css.name} href="/">
+        Vellomirk
+      </a>
+      {hasCasino && <a href="/casino">Казино</a>}
+      <button
+        type="button"
+        className={`btn sm ${tab === "login" ? "primary" : "ghost"}`}
+        onClick={() => onTab("login")}
+      >
+        Войти
+      </button>
+      {canRegister && (
+        <button
+          type="button"
+          className={`btn sm ${tab !== "login" ? "primary" : "ghost"}`}
+          onClick={() => onTab("register")}
+        >
+          Регистрация
+        </button>
+      )}
+    </nav>
+  )
+}

@@ -1,0 +1,45 @@
+import { useEffect, useState } from "react"
+import { copyToClipboard } from "@/core/clipboard.ts"
+import { Icon } from "@/core/ui/kit.ts"
+import css from "./recovery-code-notice.module.css"
+
+interface Props {
+  code: string
+  onDone: () => void
+  doneLabel?: string
+  emailStatus?: "sent" | "saved"
+}
+
+/** The only showing of a new recovery code. */
+export function RecoveryCodeNotice({ code, onDone, doneLabel = "Я сохранил код", emailStatus }: Props) {
+  const [copied, setCopied] = useState(false)
+
+  useEffect(() => {
+    const ask = (event: BeforeUnloadEvent) => event.preventDefault()
+    addEventListener("beforeunload", ask)
+    return () => removeEventListener("beforeunload", ask)
+  }, [])
+
+  return (
+    <section className={css.notice}>
+      <h2>
+        <Icon name="lock" size={14} /> Сохраните код восстановления
+      </h2>
+      <p>
+        Если потеряете доступ ко всем устройствам, этот код вместе с паролем впустит вас. Он показывается один раз —
+        запишите его или сохраните в надёжном месте. Никому его не пересылайте.
+      </p>
+      {emailStatus === "sent" && <p>На почту отправлено письмо со ссылкой. Аккаунт уже работает и без него.</p>}
+      {emailStatus === "saved" && (
+        <p>Почта сохранена. Письмо со ссылкой пока не отправляется: почта сайта не подключена. Аккаунт уже работает.</p>
+      )}
+      <code className={css.code}>{code}</code>
+      <button type="button" className="btn outline block" onClick={async () => setCopied(await copyToClipboard(code))}>
+        <Icon name={copied ? "check" : "copy"} size={18} /> {copied ? "Скопировано" : "Скопировать"}
+      </button>
+      <button type="button" className="btn primary block" onClick={onDone}>
+        {doneLabel}
+      </button>
+    </section>
+  )
+}
