@@ -94,6 +94,24 @@ test("after a long sleep a connection that died unnoticed is replaced", async ()
   expect(sockets).toHaveLength(1)
 }, 60_000)
 
+test("a change of the network renews the connection once, and only when there was one", async () => {
+  const { page } = await person("Анна")
+  let opened = 0
+  page.on("websocket", () => opened++)
+  const raise = (name: string, detail?: object) =>
+    page.evaluate(([name, detail]) => window.dispatchEvent(new CustomEvent(name, { detail })), [name, detail] as const)
+  await raise("online")
+  await raise("vm:net-kick", { type: "none" })
+  expect(await page.evaluate(() => window.vm.app().connected)).toBe(true)
+
+  await raise("vm:net-kick", { type: "wifi" })
+  await page.waitForFunction(() => !window.vm.app().connected)
+  await connected(page)
+  await raise("vm:net-kick", { type: "cellular" })
+  expect(await page.evaluate(() => window.vm.app().connected)).toBe(true)
+  expect(opened).toBe(1)
+}, 30_000)
+
 test("a closed connection comes back with a new token, and ends a session that is over", async () => {
   const { anna, boris, chatId } = await pair()
   await tell("clock", { advance_ms: 16 * 60_000 })
@@ -276,3 +294,24 @@ test("a group gets a new key when somebody leaves, and lets newcomers in by its 
   await write(anna.page, groupId, "с возвращением")
   await reads(clara.page, groupId, "с возвращением")
 }, 60_000)
+
+test("a key that can't be renewed now isn't tried again with every message", async () => {
+  const [anna, clara] = await Promise.all([person("Анна"), person("Клара")])
+  const groupId = await anna.page.evaluate(
+    async (user) => (await window.vm.app().createGroup("Поход", [user])).id,
+    clara.user,
+  )
+  await clara.page.waitForFunction((id) => window.vm.chat(id), groupId)
+  let tries = 0
+  await anna.page.route("**/api/groups/*/keys", (route) => {
+    tries++
+    return route.fulfill({ status: 500, headers: { "Access-Control-Allow-Origin": "*" }, body: "{}" })
+  })
+  await clara.page.evaluate((id) => window.vm.app().leaveGroup(window.vm.chat(id)!), groupId)
+  await expect.poll(() => tries).toBe(1)
+  for (const text of ["раз", "два", "три"]) {
+    await write(anna.page, groupId, text)
+    await reads(anna.page, groupId, text)
+  }
+  expect(tries).toBe(1)
+}, 30_000)
