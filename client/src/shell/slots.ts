@@ -41,9 +41,9 @@ export interface Slots {
   LockScreen: ComponentType<{ config: LockConfig; onResult: (result: Exclude<PinResult, "bad">) => void }>
   WelcomeScreen: ComponentType<{ invite: Invite | null; onContinue: () => void; onRegister?: () => void }>
   AuthScreen: ComponentType<{
-    notice: string
-    initialTab: "login" | "register"
-    onAuth: () => void
+    notice?: string
+    initialTab?: "login" | "register"
+    onAuth: (user: Me) => void
     onGetApp?: () => void
   }>
 
