@@ -39,7 +39,7 @@ export function AuthScreen({ notice, initialTab, onAuth }: Props<"AuthScreen">) 
 
   async function enter(tokens: Person["tokens"]) {
     await startSession(tokens)
-    onAuth()
+    onAuth(tokens.user)
   }
   return (
     <Screen title={initialTab} bodyClass="pad">
