@@ -1,35 +1,9 @@
-import { mkdtemp, rm } from "node:fs/promises"
-import { tmpdir } from "node:os"
-import { type Browser, expect, type Page, test } from "playwright/test"
-import { type RunningService, startService } from "../service/start.ts"
-import { buildSite } from "./shell-site.ts"
-
-let siteDir: string
-let service: RunningService
-
-test.beforeAll(async () => {
-  siteDir = await mkdtemp(`${tmpdir()}/vm-people-`)
-  await buildSite(siteDir, "sign-up-by-name.tsx")
-  service = await startService({ ports: [0], siteDir, test: true })
-})
-test.afterAll(async () => {
-  await service.close()
-  await rm(siteDir, { recursive: true, force: true })
-})
-
-async function openPerson(browser: Browser, name: string): Promise<Page> {
-  const page = await (await browser.newContext()).newPage()
-  await page.goto(service.origins[0]!)
-  await page.getByLabel("Имя").fill(name)
-  await page.getByLabel("Имя").press("Enter")
-  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
-  return page
-}
+import type { Page } from "playwright/test"
+import { expect, test } from "./fixtures.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 const row = (page: Page, name: string) =>
   page.getByRole("region", { name: "Список чатов" }).getByRole("button").filter({ hasText: name })
-const usernameOf = (page: Page) => page.evaluate(() => JSON.parse(localStorage.vm_user).username as string)
 
 async function say(page: Page, text: string) {
   await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
@@ -47,11 +21,10 @@ async function actOn(page: Page, chat: string, action: string) {
 }
 
 test("a new user finds somebody by name, adds others by @name and makes a group that all see at once", async ({
-  browser,
+  person,
 }) => {
-  const [anna, boris, vera, gleb] = (await Promise.all(
-    ["Анна", "Борис Ли", "Вера", "Глеб"].map((name) => openPerson(browser, name)),
-  )) as [Page, Page, Page, Page]
+  const people = await Promise.all([person("Анна"), person("Борис Ли"), person("Вера"), person("Глеб")])
+  const [anna, boris, vera, gleb] = people.map(({ page }) => page) as [Page, Page, Page, Page]
 
   await expect(anna.getByText("Пока пусто")).toBeVisible()
   await anna.getByText("Новый чат").click()
@@ -73,9 +46,9 @@ test("a new user finds somebody by name, adds others by @name and makes a group 
   await add("@nobody_here")
   await expect(anna.getByText("Такого @имени нет")).toBeVisible()
   await anna.keyboard.press("Escape")
-  await add(` @${await usernameOf(vera)} `, "Сестра")
+  await add(` @${people[2].user.username} `, "Сестра")
   await expect(anna.getByText("Сестра · Вера")).toBeVisible()
-  await add(await usernameOf(gleb))
+  await add(people[3].user.username!)
   await expect(anna.getByRole("button", { name: "Глеб" })).toBeVisible()
   await button(anna, "Закрыть").click()
 
@@ -97,16 +70,17 @@ test("a new user finds somebody by name, adds others by @name and makes a group 
   await expect(vera.getByText("Сестра")).toHaveCount(0)
 })
 
-test("what is done to a chat: refused, repeated, archived, deleted until the next message", async ({ browser }) => {
-  const [anna, boris, vera] = (await Promise.all(
-    ["Анна", "Борис", "Вера"].map((name) => openPerson(browser, name)),
-  )) as [Page, Page, Page]
-  const handle = await usernameOf(anna)
+test("what is done to a chat: refused, repeated, archived, deleted until the next message", async ({ person }) => {
+  const people = await Promise.all([person("Анна"), person("Борис"), person("Вера")])
+  const [anna, boris, vera] = people.map(({ page }) => page) as [Page, Page, Page]
   for (const [page, text] of [
     [boris, "Привет от Бориса"],
     [vera, "Привет от Веры"],
   ] as const) {
-    await page.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), handle)
+    await page.evaluate(
+      (name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })),
+      people[0].user.username,
+    )
     await say(page, text)
     await expect(row(anna, text)).toBeVisible()
   }

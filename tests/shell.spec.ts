@@ -217,8 +217,8 @@ test("a foreign sign-in can be ended at once, one's own is no news", async ({ pa
   await signUp(page)
   const user_id = await myId(page)
   const [own, at] = [await page.evaluate(() => localStorage.vm_sid), "2026-01-01 10:20:00"]
-  await site.test("emit", { user_id, event: "session:new", payload: { session_id: own, device: "Я", at } })
-  await site.test("emit", { user_id, event: "session:new", payload: { session_id: "s1", device: "Чужой", at } })
+  await site.tell("emit", { user_id, event: "session:new", payload: { session_id: own, device: "Я", at } })
+  await site.tell("emit", { user_id, event: "session:new", payload: { session_id: "s1", device: "Чужой", at } })
   await expect(page.getByText("Чужой")).toBeVisible()
   await expect(page.getByText("13:20")).toBeVisible()
   await button(page, "Это не я — завершить сеанс").click()

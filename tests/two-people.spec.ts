@@ -1,28 +1,5 @@
-import { mkdtemp, rm } from "node:fs/promises"
-import { tmpdir } from "node:os"
-import { join } from "node:path"
-import { type Browser, expect, type Page, test } from "playwright/test"
-import { startService } from "../service/start.ts"
-import { buildSite } from "./shell-site.ts"
-
-let folder: string
-let service: Awaited<ReturnType<typeof startService>>
-let port = 0
-
-async function startAgain() {
-  service = await startService({ ports: [port], siteDir: `${folder}/site`, dataDir: `${folder}/data`, test: true })
-  port = Number(new URL(service.origins[0]!).port)
-}
-
-test.beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), "vm-two-people-"))
-  await buildSite(`${folder}/site`, "sign-up-by-name.tsx")
-  await startAgain()
-})
-test.afterAll(async () => {
-  await service.close()
-  await rm(folder, { recursive: true, force: true })
-})
+import type { Page } from "playwright/test"
+import { expect, test } from "./fixtures.ts"
 
 /** Everything that the page sends, in requests and on the socket. */
 function record(page: Page): string[] {
@@ -34,16 +11,6 @@ function record(page: Page): string[] {
   })
   page.on("websocket", (socket) => socket.on("framesent", ({ payload }) => sent.push(payload.toString())))
   return sent
-}
-
-async function openPerson(browser: Browser, name: string) {
-  const page = await (await browser.newContext()).newPage()
-  const sent = record(page)
-  await page.goto(service.origins[0]!)
-  await page.getByLabel("Имя").fill(name)
-  await page.getByLabel("Имя").press("Enter")
-  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
-  return { page, sent }
 }
 
 const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
@@ -74,12 +41,15 @@ const escapeLetters = (text: string) =>
   text.replace(/[^ -~]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`)
 
 test("two people write to each other, across reloads, a lost network and a restart of the service", async ({
-  browser,
+  person,
+  service,
 }) => {
-  const people = [await openPerson(browser, "Анна Соколова"), await openPerson(browser, "Борис Ли")]
-  const [anna, boris] = people.map(({ page }) => page) as [Page, Page]
-  const handle = await boris.evaluate(() => JSON.parse(localStorage.vm_user).username as string)
-  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), handle)
+  const [{ page: anna }, { page: boris, user }] = await Promise.all([person("Анна Соколова"), person("Борис Ли")])
+  const sent = [anna, boris].map(record)
+  // The socket that stands already is not heard.
+  await Promise.all([anna.reload(), boris.reload()])
+  await expect(anna.getByRole("heading", { name: "Чаты" })).toBeVisible()
+  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
 
   await say(anna, "Привет, Борис!")
   await say(anna, "Идём завтра в театр?")
@@ -118,10 +88,10 @@ test("two people write to each other, across reloads, a lost network and a resta
   await expect(bubble(boris, "метро")).toBeVisible({ timeout: 40_000 })
 
   // And while the service is down.
-  await service.close()
+  await service.stop()
   await say(boris, "Сервер лежит")
   await expect(bubble(boris, "Сервер лежит").getByText("отправится само")).toBeVisible({ timeout: 40_000 })
-  await startAgain()
+  await service.startAgain()
   await expect(bubble(anna, "Сервер лежит")).toBeVisible({ timeout: 40_000 })
   const texts = ["Привет, Борис!", "театр", "в восемь", "Ты где\\?", "метро", "Сервер лежит"]
   await expectSame(anna, boris, texts)
@@ -135,8 +105,8 @@ test("two people write to each other, across reloads, a lost network and a resta
     escapeLetters(text),
     Buffer.from(text).toString("base64").slice(0, 10),
   ])
-  for (const { sent } of people) {
-    for (const known of ["typing:start", '"type":"e2e"']) expect(sent.some((text) => text.includes(known))).toBe(true)
-    expect(sent.filter((text) => readable.some((secret) => text.includes(secret)))).toEqual([])
+  for (const texts of sent) {
+    for (const known of ["typing:start", '"type":"e2e"']) expect(texts.some((text) => text.includes(known))).toBe(true)
+    expect(texts.filter((text) => readable.some((secret) => text.includes(secret)))).toEqual([])
   }
 })

@@ -1,9 +1,8 @@
-import { join } from "node:path"
 import type { Page } from "playwright"
 import { expect, test } from "vitest"
 import { connected, setStage } from "../../../../tests/stage.ts"
 
-const { folder, mirrors, openTab, person, startAgain, startBrowser, stopService } = setStage({
+const { mirrors, openTab, person, startAgain, startBrowser, stopService } = setStage({
   page: "conversation-page.ts",
   maxFileMb: 200,
 })
@@ -174,7 +173,7 @@ test("two hundred messages that come while the history loads are all there, in o
 }, 90_000)
 
 test("a large file goes on after a restart of the browser, and sealing it never holds up the page", async () => {
-  const profile = join(folder, "profile")
+  const profile = "anna"
   const [anna, boris] = await Promise.all([person("Анна", startBrowser(profile)), person("Борис")])
   const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
   await openChat(anna.page, chatId)

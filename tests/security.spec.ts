@@ -1,0 +1,130 @@
+import type { Page } from "playwright/test"
+import { expect, type Person, signIn, test } from "./fixtures.ts"
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name })
+const toggle = (page: Page, name: string | RegExp) => page.getByRole("switch", { name })
+
+async function openSettings(page: Page) {
+  await page.getByRole("navigation").getByRole("button", { name: "Настройки" }).click()
+  await expect(page.getByRole("heading", { name: "Настройки" })).toBeVisible()
+}
+
+async function confirmPassword(page: Page, password: string) {
+  await page.getByPlaceholder("Ваш пароль").fill(password)
+  await page.keyboard.press("Enter")
+}
+
+async function setPin({ page }: Person, pin: string) {
+  await openSettings(page)
+  await toggle(page, "PIN-код на вход").click()
+  await page.keyboard.type(pin + pin)
+  await expect(page.getByText("PIN включён")).toBeVisible()
+}
+
+test("a new device waits until the first one lets it in; the recovery code needs nobody", async ({
+  person,
+  browser,
+}) => {
+  const anna = await person("Анна")
+  const { page, password } = anna
+  await openSettings(page)
+  await button(page, "1 устройство").click()
+
+  await button(page, "Выпустить новый код").click()
+  await confirmPassword(page, "не тот")
+  await expect(page.getByText("Неверный пароль")).toBeVisible()
+  await confirmPassword(page, password)
+  const shown = page.locator("code")
+  await expect(shown).toHaveText(/^[A-Z0-9-]{20,}$/)
+  const code = (await shown.textContent())!
+  // The old code is void already: nothing but the button may take the new one away.
+  await page.keyboard.press("Escape")
+  await page.mouse.click(5, 5)
+  await expect(shown).toBeVisible()
+  await button(page, "Готово").click()
+  await toggle(page, "Подтверждать вход на новом устройстве").click()
+  await expect(page.getByText("Теперь новый вход ждёт вашего «Разрешить»")).toBeVisible()
+
+  const second = await (await browser.newContext()).newPage()
+  const entering = signIn(second, anna)
+  await expect(page.getByRole("dialog", { name: "Кто-то входит в ваш аккаунт" })).toBeVisible()
+  await button(page, "Разрешить вход").click()
+  await entering
+  await expect(page.getByRole("dialog", { name: "Новый вход в аккаунт" })).toBeVisible()
+  await button(page, "Это я").click()
+  await expect(page.getByText("Активные сеансы · 1")).toBeVisible()
+
+  const third = await (await browser.newContext()).newPage()
+  const refused = signIn(third, anna).catch(() => {})
+  await button(page, "Отклонить").click()
+  await expect(third.getByText("Вход отклонён на доверенном устройстве")).toBeVisible()
+  await third.getByText("код восстановления").first().click()
+  await third.getByLabel("Код восстановления").fill(code.toLowerCase())
+  await third.keyboard.press("Enter")
+  await refused
+  await expect(third.getByRole("heading", { name: "Чаты" })).toBeVisible()
+  await button(page, "Это я").click()
+
+  await button(page, "Завершить все другие сеансы").click()
+  await button(page, "Завершить").last().click()
+  await expect(page.getByText("Других устройств нет")).toBeVisible()
+  for (const other of [second, third]) {
+    await expect(other.getByText("Сеанс завершён с другого устройства")).toBeVisible()
+    await other.context().close()
+  }
+})
+
+test("the PIN stands before the app after a reload, and goes with the account when its owner leaves", async ({
+  person,
+}) => {
+  const anna = await person("Анна")
+  const { page } = anna
+  await setPin(anna, "1234")
+  await page.reload()
+  await expect(page.getByText("Введите PIN-код")).toBeVisible()
+  await page.keyboard.type("4321")
+  await expect(page.getByRole("navigation")).toBeHidden()
+  await page.keyboard.type("1234")
+  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
+
+  await openSettings(page)
+  await button(page, "Выйти Только с этого устройства").click()
+  await button(page, "Выйти").last().click()
+  await expect(page.getByLabel("Логин")).toBeVisible()
+  await page.reload()
+  await expect(page.getByLabel("Логин")).toBeVisible()
+  await signIn(page, anna)
+})
+
+test("the duress PIN ends the account also where the settings ask for the PIN", async ({ person, service }) => {
+  const anna = await person("Анна")
+  const { page, user } = anna
+  await service.tell("premium", { user_id: user.id, on: true })
+  await setPin(anna, "1234")
+  await toggle(page, /Тревожный PIN/).click()
+  await page.keyboard.type("12341234")
+  await expect(page.getByText("Тревожный PIN должен отличаться от основного")).toBeVisible()
+  await page.keyboard.type("99999999")
+  await expect(page.getByText("Тревожный PIN включён")).toBeVisible()
+
+  await toggle(page, "PIN-код на вход").click()
+  await page.keyboard.type("9999")
+  await expect(page.getByLabel("Логин")).toBeVisible()
+  await page.getByLabel("Логин").fill(anna.login)
+  await page.getByLabel("Пароль", { exact: true }).fill(anna.password)
+  await page.keyboard.press("Enter")
+  await expect(page.getByText("Неверный логин или пароль")).toBeVisible()
+})
+
+test("an account is deleted only with its password", async ({ person }) => {
+  const { page, login, password } = await person("Анна")
+  await openSettings(page)
+  await button(page, "Удалить аккаунт").click()
+  await confirmPassword(page, "не тот")
+  await expect(page.getByText("Неверный пароль")).toBeVisible()
+  await confirmPassword(page, password)
+  await page.getByLabel("Логин").fill(login)
+  await page.getByLabel("Пароль", { exact: true }).fill(password)
+  await page.keyboard.press("Enter")
+  await expect(page.getByText("Неверный логин или пароль")).toBeVisible()
+})
