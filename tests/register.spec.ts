@@ -1,0 +1,43 @@
+import { expect, test } from "./fixtures.ts"
+
+test("a new user registers, keeps the recovery code, signs out and comes back", async ({ page }) => {
+  const button = (name: string) => page.getByRole("button", { name, exact: true })
+  const chats = page.getByRole("heading", { name: "Чаты" })
+  const settings = page.getByRole("navigation").getByRole("button", { name: "Настройки" })
+  const code = page.getByText(/^(\w{5}-){3}\w{5}$/)
+
+  await page.goto("/")
+  await button("Регистрация").click()
+  await page.getByLabel("Имя (как вас видят другие)").fill("Анна Соколова")
+  await page.getByLabel("Почта").fill("anna@example.com")
+  await page.getByLabel("Логин для входа").fill(" Anna.Secret ")
+  await page.getByLabel("@имя (публичное").fill("@Anna_S")
+  await page.getByLabel(/^Пароль/).fill("Дождь в Туле")
+  await page.getByLabel("Повторите пароль").fill("Дождь в Тулe")
+  await page.getByLabel("Я принимаю").check()
+  await page.getByLabel("Я не робот").check()
+  await button("Создать аккаунт").click()
+  await expect(page.getByText("Пароли не совпадают")).toBeVisible()
+  await page.getByLabel("Повторите пароль").fill("Дождь в Туле")
+  await button("Создать аккаунт").click()
+
+  // It is shown only once: nothing but the person's word takes it away, and until then there is no session.
+  await expect(code).toBeVisible()
+  await page.keyboard.press("Escape")
+  await expect(code).toBeVisible()
+  expect(await page.evaluate(() => localStorage.vm_refresh)).toBeUndefined()
+  await button("Я сохранил код").click()
+  await expect(chats).toBeVisible()
+  await page.reload()
+  await expect(chats).toBeVisible()
+
+  await settings.click()
+  await page.getByRole("button", { name: /^Выйти Только/ }).click()
+  await page.getByRole("dialog").getByRole("button", { name: "Выйти" }).click()
+  await page.getByLabel("Логин").fill("anna.secret")
+  await page.getByLabel(/^Пароль/).fill("Дождь в Туле")
+  await button("Войти").last().click()
+  await expect(chats).toBeVisible()
+  await settings.click()
+  await expect(page.getByText("Анна Соколова")).toBeVisible()
+})
