@@ -27,8 +27,12 @@ export function forgetChat(chatId: number, { keys = true, media = true } = {}): 
 export function createChatActions(get: () => AppContextValue, sync: ChatSync): ChatActions {
   const post = <T = ChatReply>(path: string, body?: unknown) => api<T>(`/api/chats/${path}`, { method: "POST", body })
 
-  const show = ({ chat }: ChatReply) => {
-    sync.put(chat)
+  const show = async ({ chat }: ChatReply) => {
+    const known = get().chats.find(({ id }) => id === chat.id)
+    // A message was quicker than this answer, which would take it out of the list again and call the chat read.
+    const overtaken = (known?.last_message?.id ?? 0) > (chat.last_message?.id ?? 0)
+    if (overtaken) await sync.load().catch(() => sync.put(chat))
+    else sync.put(chat)
     return chat
   }
   const change = async (chat: Chat, action: string, body?: unknown) => show(await post(`${chat.id}/${action}`, body))

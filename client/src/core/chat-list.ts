@@ -113,8 +113,7 @@ export function applyPresence<T extends User>(user: T, event: SocketEvents["pres
   if (user.id !== event.user_id) return user
   const next = { ...user, online: event.online }
   if (event.seen_hidden !== undefined) next.seen_hidden = event.seen_hidden
-  if (event.seen_hidden) next.last_seen_at = null
-  else if (event.last_seen_at !== undefined) next.last_seen_at = event.last_seen_at
+  next.last_seen_at = event.seen_hidden ? null : (event.last_seen_at ?? user.last_seen_at)
   return next
 }
 

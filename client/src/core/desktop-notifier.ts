@@ -72,6 +72,8 @@ export function notifyDesktop(
   const shown = new Map<string, Notification>()
   /** How often a chat was read here: a message read while its notice is made needs none. */
   const reads = new Map<number, number>()
+  /** By chat: somebody's first message comes before the chat itself. */
+  const early = new Map<number, Message>()
   let running = true
   let call: { notification: Notification | null; key: string } | null = null
   // Unknown until the server has answered. Until then no text shows: the person may have hidden it.
@@ -124,10 +126,11 @@ export function notifyDesktop(
     }
   }
 
-  async function messageCame(message: Message): Promise<void> {
+  async function messageCame(message: Message, newChat?: Chat): Promise<void> {
     const { chats, activeId } = current()
-    const chat = chats.find(({ id }) => id === message.chat_id)
-    if (!chat || chat.owner_service || message.sender_id === myId || message.type === "system") return
+    const chat = newChat ?? chats.find(({ id }) => id === message.chat_id)
+    if (!chat) return void early.set(message.chat_id, message)
+    if (chat.owner_service || message.sender_id === myId || message.type === "system") return
     const { meta } = message
     const mentioned = meta?.mention_all || meta?.mentions?.includes(myId) || message.reply_to?.sender_id === myId
     if (!mentioned && (isMuteActive(chat) || chat.notify_mode === "mentions")) return
@@ -191,7 +194,10 @@ export function notifyDesktop(
       if (user_id === myId) chatRead(chat_id)
     }),
     on("chat:updated", (chat) => {
+      const first = early.get(chat.id)
+      early.delete(chat.id)
       if (!chat.unread) chatRead(chat.id)
+      else if (first) void messageCame(first, chat)
     }),
     on("call:incoming", ({ from_user }) => ring(from_user?.display_name, `u:${from_user?.id}`)),
     on("gcall:ring", ({ chat_id, chat_name, from_user }) =>

@@ -15,6 +15,8 @@ const { saveSession } = await import("./session.ts")
 const { setConversationLoader } = await import("./conversation-link.ts")
 const { useFrameGuard } = await import("./desktop.ts")
 const { inQuietHours, isMuteActive, useDesktopNotifications } = await import("./desktop-notifications.ts")
+// Loaded when first used, and then quicker than the tests wait.
+await import("./desktop-notifier.ts")
 const { listen, raise } = await import("./window-events.ts")
 
 const { tokens, user } = await newPerson(getBase())
@@ -66,6 +68,11 @@ function messageWhileLocked() {
   message(1)
 }
 
+function firstMessage() {
+  message(9)
+  for (const _ of "ab") emit("chat:updated", { id: 9, type: "direct", name: "Незнакомка", unread: 1 })
+}
+
 /** The hook with its listeners on, for a person who hides nothing. */
 async function notifications(props: { unread?: number; activeId?: number } = {}) {
   const hook = await renderHook(
@@ -92,6 +99,7 @@ afterEach(() => {
 
 test.each<[string, () => void, string[], attention: boolean]>([
   ["a message", () => message(1), ["Аня: привет"], true],
+  ["the first message of somebody new", firstMessage, ["Незнакомка: привет"], true],
   ["my own from another device", () => message(1, {}, { sender_id: user.id }), [], false],
   ["the open chat in a window at the back", () => message(1), ["Аня: привет"], true],
   ["a muted chat", () => message(3), [], false],

@@ -11,11 +11,10 @@ export function isIceServerList(value: unknown): value is IceServer[] {
   return (
     Array.isArray(value) &&
     value.length > 0 &&
-    value.every(({ urls } = {} as never) =>
-      Array.isArray(urls)
-        ? urls.length > 0 && urls.every((url) => typeof url === "string")
-        : typeof urls === "string" && urls !== "",
-    )
+    value.every((server: Partial<IceServer> | null) => {
+      const urls = [server?.urls ?? []].flat()
+      return urls.length > 0 && urls.every((url) => typeof url === "string" && url !== "")
+    })
   )
 }
 

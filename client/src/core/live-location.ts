@@ -17,11 +17,14 @@ interface Share {
 
 export interface LiveSharer {
   userId: number
-  emit<K extends keyof ClientEvents>(event: K, payload: ClientEvents[K]): void
+  /** False without a connection: a position held back until there is one would be an old one. */
+  emit<K extends keyof ClientEvents>(event: K, payload: ClientEvents[K]): boolean
   getKey(chatId: number): Promise<ChatKey | null>
 }
 
 let shares: Share[] = []
+/** Messages whose end the server has not been told yet. */
+const ended = new Set<number>()
 let sharer: LiveSharer | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 const listeners = new Set<() => void>()
@@ -70,10 +73,16 @@ export function startLiveLocation(chatId: number, messageId: number, until: Serv
   plan()
 }
 
+function tellEnded() {
+  for (const message_id of ended) if (sharer?.emit("live:stop", { message_id })) ended.delete(message_id)
+}
+
 /** Ends the sharing for everybody, also when another device sends; quiet: the server knows already. */
 export function stopLiveLocation(messageId: number, { quiet = false } = {}): void {
   setShares(shares.filter(({ message_id }) => message_id !== messageId))
-  if (!quiet) sharer?.emit("live:stop", { message_id: messageId })
+  if (quiet) return
+  ended.add(messageId)
+  tellEnded()
 }
 
 export const isSharingLiveHere = (messageId: number) => shares.some(({ message_id }) => message_id === messageId)
@@ -89,8 +98,11 @@ export function runLiveSharer(next: LiveSharer): () => void {
   sharer = next
   const stored = readJson<{ uid?: number; shares?: Share[] }>(KEY)
   if (stored?.uid === next.userId && Array.isArray(stored.shares)) setShares(stored.shares)
-  // After a restart or a break the others have been looking at an old place.
-  const off = listen("vm:socket-connect", () => plan(0))
+  const off = listen("vm:socket-connect", () => {
+    tellEnded()
+    // After a restart or a break the others have been looking at an old place.
+    plan(0)
+  })
   return () => {
     off()
     if (sharer !== next) return
@@ -99,4 +111,7 @@ export function runLiveSharer(next: LiveSharer): () => void {
   }
 }
 
-onAccountWipe(() => setShares([]))
+onAccountWipe(() => {
+  ended.clear()
+  setShares([])
+})

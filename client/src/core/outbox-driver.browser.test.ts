@@ -34,18 +34,27 @@ test("what went out late is told to the chat, and its file stays with the sender
     listen("vm:outbox-refused", ({ client_id, error }) => told.push([client_id, error])),
   ]
 
+  // Its own timers stand still: only what is raised here sends.
+  vi.useFakeTimers({ toFake: ["setTimeout", "setInterval"] })
   const stop = driveOutbox(() => [{ id: 5, type: "direct", name: "" } as Chat])
+  vi.useRealTimers()
   raise("vm:socket-connect")
   await expect.poll(async () => (await getStoredMedia(71))?.text()).toBe("снимок")
   expect((await getStoredMedia(71))?.type).toBe("image/png")
   expect(await getStoredMedia(72)).toBeNull()
   expect(told).toEqual(["a", "b", ["c", "Слишком часто"]])
 
+  flushOutbox.mockClear()
+  window.dispatchEvent(new Event("online"))
+  await expect.poll(() => flushOutbox.mock.calls.length).toBe(1)
+
   // Signed out while the code of the conversation was still on its way.
+  flushOutbox.mockClear()
   raise("vm:socket-connect")
   stop()
   raise("vm:socket-connect")
+  window.dispatchEvent(new Event("online"))
   await new Promise((resolve) => setTimeout(resolve, 50))
-  expect(flushOutbox).toHaveBeenCalledOnce()
+  expect(flushOutbox).not.toHaveBeenCalled()
   for (const off of offs) off()
 })

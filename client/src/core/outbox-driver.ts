@@ -19,7 +19,7 @@ async function keepFile(item: QueuedMessage, message: Message, chats: Chat[]) {
   await storeMedia(message.id, await openFile(key, item.file, mime), mime, item.chat_id)
 }
 
-/** Sends what waits on this device: soon after the start, every half a minute and whenever the socket connects. */
+/** Sends what waits on this device: soon after the start, every half a minute and whenever the network is back. */
 export function driveOutbox(getChats: () => Chat[]): () => void {
   let stopped = false
 
@@ -43,10 +43,13 @@ export function driveOutbox(getChats: () => Chat[]): () => void {
   const first = setTimeout(run, FIRST_MS)
   const period = setInterval(run, PERIOD_MS)
   const off = listen("vm:socket-connect", run)
+  // A short break can leave the socket standing.
+  window.addEventListener("online", run)
   return () => {
     stopped = true
     clearTimeout(first)
     clearInterval(period)
     off()
+    window.removeEventListener("online", run)
   }
 }

@@ -29,15 +29,16 @@ export function installQuickReply(getChats: () => Chat[]): () => void {
   if (!bridge) return () => {}
 
   const reply = async (chatId: number | string, text: string, tag: string) => {
-    const find = () => getChats().find(({ id }) => String(id) === String(chatId))
+    const chat = getChats().find(({ id }) => String(id) === String(chatId))
     const done = { tag, chat_id: String(chatId) }
     try {
-      await send(find(), text)
+      await send(chat, text)
     } catch {
       // The shell gives the text back to the person.
       return bridge.replyDone({ ...done, ok: false, text }).catch(() => {})
     }
-    const last = find()?.last_message?.id
+    // Of the time before: what came while this was on its way, nobody has seen.
+    const last = chat?.last_message?.id
     if (last) {
       const body = { up_to_message_id: last }
       api(`/api/chats/${chatId}/read`, { method: "POST", body }).catch(() => {})

@@ -1,4 +1,5 @@
-import type { Page } from "playwright"
+import type { MessagesReply } from "@contract/message.ts"
+import type { Page, Route } from "playwright"
 import { expect, test } from "vitest"
 import { connected, setStage } from "../../../tests/stage.ts"
 
@@ -6,8 +7,34 @@ const { mirrors, origin, openTab, person, startAgain, stopService, tell } = setS
 
 const write = (page: Page, chatId: number, text: string) =>
   page.evaluate(([id, text]) => window.vm.write(id, text), [chatId, text] as const)
+const soon = { timeout: 15_000 }
 const reads = (page: Page, chatId: number, text: string) =>
-  expect.poll(() => page.evaluate((id) => window.vm.lastText(id), chatId), { timeout: 15_000 }).toBe(text)
+  expect.poll(() => page.evaluate((id) => window.vm.lastText(id), chatId), soon).toBe(text)
+
+type Answer = Parameters<Route["fulfill"]>[0]
+
+/** Keeps the answers to a request back until `release` is called. `asked` settles when the first one is there. */
+async function hold(
+  page: Page,
+  path: string,
+  answer: (route: Route) => Promise<Answer> = async (route) => ({ response: await route.fetch() }),
+) {
+  let release = () => {}
+  const released = new Promise<void>((resolve) => {
+    release = resolve
+  })
+  let isAsked = () => {}
+  const asked = new Promise<void>((resolve) => {
+    isAsked = resolve
+  })
+  await page.route(path, async (route) => {
+    const held = await answer(route)
+    isAsked()
+    await released
+    await route.fulfill(held)
+  })
+  return { asked, release }
+}
 
 /** Two people with a chat: the other side gets it with the first message. */
 async function pair() {
@@ -98,26 +125,30 @@ test("a change of the network renews the connection once, and only when there wa
   const { page } = await person("Анна")
   let opened = 0
   page.on("websocket", () => opened++)
-  const raise = (name: string, detail?: object) =>
-    page.evaluate(([name, detail]) => window.dispatchEvent(new CustomEvent(name, { detail })), [name, detail] as const)
-  await raise("online")
-  await raise("vm:net-kick", { type: "none" })
-  expect(await page.evaluate(() => window.vm.app().connected)).toBe(true)
-
-  await raise("vm:net-kick", { type: "wifi" })
-  await page.waitForFunction(() => !window.vm.app().connected)
+  /** Answers whether the connection stands right after the event, so many seconds from now. */
+  const standsAfter = (name: string, detail?: object, seconds = 0) =>
+    page.evaluate(
+      ([name, detail, seconds]) => {
+        const now = Date.now() + seconds * 1000
+        Date.now = () => now
+        window.dispatchEvent(new CustomEvent(name, { detail }))
+        return window.vm.app().connected
+      },
+      [name, detail, seconds] as const,
+    )
+  expect(await standsAfter("online")).toBe(true)
+  expect(await standsAfter("vm:net-kick", { type: "none" })).toBe(true)
+  expect(await standsAfter("vm:net-kick", { type: "wifi" })).toBe(false)
   await connected(page)
-  await raise("vm:net-kick", { type: "cellular" })
-  expect(await page.evaluate(() => window.vm.app().connected)).toBe(true)
+  expect(await standsAfter("vm:net-kick", { type: "cellular" }, 2)).toBe(true)
   expect(opened).toBe(1)
+  expect(await standsAfter("vm:net-kick", { type: "cellular" }, 1)).toBe(false)
 }, 30_000)
 
 test("a closed connection comes back with a new token, and ends a session that is over", async () => {
   const { anna, boris, chatId } = await pair()
   await tell("clock", { advance_ms: 16 * 60_000 })
   await tell("drop-sockets", {})
-  await anna.page.waitForFunction(() => !window.vm.app().connected)
-  await connected(anna.page)
   await write(boris.page, chatId, "снова тут")
   await reads(anna.page, chatId, "снова тут")
 
@@ -163,18 +194,7 @@ test("a list on its way doesn't undo what the socket told meanwhile", async () =
   const doomed = await makeGroup("Ненадолго")
   await has(doomed)
 
-  let answerNow = () => {}
-  const held = new Promise<void>((resolve) => {
-    answerNow = resolve
-  })
-  const asked = new Promise<void>((resolve) => {
-    void anna.page.route("**/api/chats", async (route) => {
-      const answer = await route.fetch()
-      resolve()
-      await held
-      await route.fulfill({ response: answer })
-    })
-  })
+  const { asked, release } = await hold(anna.page, "**/api/chats")
   const loading = anna.page.evaluate(() => window.vm.app().loadChats())
   await asked
   await write(boris.page, chatId, "новое")
@@ -183,12 +203,41 @@ test("a list on its way doesn't undo what the socket told meanwhile", async () =
   await has(young)
   await boris.page.evaluate((id) => window.vm.app().destroyGroup(window.vm.chat(id)!), doomed)
   await anna.page.waitForFunction((id) => !window.vm.chat(id), doomed)
-  answerNow()
+  release()
   await loading
 
   expect(await anna.page.evaluate(() => window.vm.app().chats.map(({ id }) => id))).toEqual([chatId, young])
   await reads(anna.page, chatId, "новое")
 }, 60_000)
+
+test("the answer to a change doesn't hide a message that was quicker", async () => {
+  const { anna, boris, chatId } = await pair()
+  const { asked, release } = await hold(boris.page, "**/pin")
+  const pinning = boris.page.evaluate((id) => window.vm.app().pinChat(window.vm.chat(id)!, true), chatId)
+  await asked
+  await write(anna.page, chatId, "посмотри")
+  await reads(boris.page, chatId, "посмотри")
+  release()
+  await pinning
+  await reads(boris.page, chatId, "посмотри")
+  const chat = await boris.page.evaluate((id) => window.vm.chat(id), chatId)
+  expect(chat).toMatchObject({ unread: 2, pinned_at: expect.any(String) })
+}, 30_000)
+
+test("the staff counters follow what changes while they are asked for", async () => {
+  const { page, user } = await person("Анна")
+  let total = 0
+  const headers = { "Access-Control-Allow-Origin": "*" }
+  const { asked, release } = await hold(page, "**/api/team/alerts", async () => ({ headers, json: { total: ++total } }))
+  await page.reload()
+  await connected(page)
+  await asked
+  await page.evaluate(() => window.vm.app().on("team:changed", () => window.vm.heard.push(-1)))
+  await tell("emit", { user_id: user.id, event: "team:changed", payload: {} })
+  await page.waitForFunction(() => window.vm.heard.includes(-1))
+  release()
+  await page.waitForFunction(() => window.vm.app().teamAlerts?.total === 2)
+}, 30_000)
 
 test("two who open a chat at the same moment get the same one, with one key", async () => {
   const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
@@ -217,8 +266,17 @@ test("a live location goes on after a restart, until it is stopped", async () =>
 
   const shares = () => anna.page.evaluate((id) => window.vm.isSharingLiveHere(id), id)
   expect(await shares()).toBe(true)
-  await anna.page.evaluate((id) => window.vm.stopLiveLocation(id), id)
-  expect(await shares()).toBe(false)
+  const wasConnected = await anna.page.evaluate((id) => {
+    window.dispatchEvent(new CustomEvent("vm:net-kick", { detail: { dead: true } }))
+    window.vm.stopLiveLocation(id)
+    return window.vm.app().connected
+  }, id)
+  expect([wasConnected, await shares()]).toEqual([false, false])
+  // Without a connection the others were told later.
+  const path = `/api/chats/${chatId}/messages`
+  const isOver = async () =>
+    (await boris.page.evaluate((path) => window.vm.api<MessagesReply>(path), path)).messages.at(-1)?.meta.live?.stopped
+  await expect.poll(isOver, soon).toBe(true)
   await anna.page.reload()
   await connected(anna.page)
   expect(await shares()).toBe(false)
@@ -275,7 +333,7 @@ test("a group gets a new key when somebody leaves, and lets newcomers in by its 
   await reads(clara.page, groupId, "старое")
   await clara.page.evaluate((id) => window.vm.app().leaveGroup(window.vm.chat(id)!), groupId)
   await boris.page.waitForFunction((id) => window.vm.chat(id)?.members?.length === 2, groupId)
-  await expect.poll(() => boris.page.evaluate((id) => window.vm.keyVersion(id), groupId)).toBe(2)
+  await expect.poll(() => boris.page.evaluate((id) => window.vm.keyVersion(id), groupId), soon).toBe(2)
   const { key_version } = await write(boris.page, groupId, "без Клары")
   expect(key_version).toBe(2)
   await reads(anna.page, groupId, "без Клары")
@@ -308,7 +366,7 @@ test("a key that can't be renewed now isn't tried again with every message", asy
     return route.fulfill({ status: 500, headers: { "Access-Control-Allow-Origin": "*" }, body: "{}" })
   })
   await clara.page.evaluate((id) => window.vm.app().leaveGroup(window.vm.chat(id)!), groupId)
-  await expect.poll(() => tries).toBe(1)
+  await expect.poll(() => tries, soon).toBe(1)
   for (const text of ["раз", "два", "три"]) {
     await write(anna.page, groupId, text)
     await reads(anna.page, groupId, text)

@@ -182,7 +182,12 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
   function takeMe({ user, site, tour_seen, ice_servers }: MeReply) {
     store.setState({ user, tourDue: tour_seen === false })
     saveSiteOrigin(site ?? "")
-    saveSession({ access_token: getAccessToken() ?? "", user })
+    try {
+      saveSession({ access_token: getAccessToken() ?? "", user })
+    } catch (error) {
+      // On a full disk the record of the last time stays, and the chats come all the same.
+      console.warn("[session]", error)
+    }
     if (!isIceServerList(ice_servers)) return
     store.setState({ iceServers: ice_servers })
     writeIceCache(ice_servers)
@@ -207,8 +212,11 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
       polling.stop,
       runLiveSharer({
         userId,
-        // A position held back until the connection is there again would be an old one.
-        emit: (event, payload) => getState().connected && socket.emit(event, payload),
+        emit(event, payload) {
+          const { connected } = getState()
+          if (connected) socket.emit(event, payload)
+          return connected
+        },
         async getKey(chatId) {
           const chat = getState().chats.find(({ id }) => id === chatId)
           return chat ? fetchChatKey(chat) : null

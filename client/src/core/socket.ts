@@ -44,8 +44,8 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
   let close: (() => void) | null = null
 
   function dispatch(event: string, payload: unknown) {
-    host.onEvent(event, payload)
-    for (const handler of [...(handlers.get(event) ?? [])]) {
+    const first: Handler = (payload) => host.onEvent(event, payload)
+    for (const handler of [first, ...(handlers.get(event) ?? [])]) {
       try {
         handler(payload as never)
       } catch (error) {

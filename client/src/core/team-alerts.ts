@@ -16,6 +16,7 @@ export function pollTeamAlerts(on: SocketActions["on"], show: (alerts: TeamAlert
 
   async function poll() {
     clearTimeout(timer)
+    timer = undefined
     if (over) return
     if (!document.hidden) {
       try {
@@ -29,7 +30,8 @@ export function pollTeamAlerts(on: SocketActions["on"], show: (alerts: TeamAlert
         }
       }
     }
-    plan(PERIOD_MS)
+    // What changed while the answer was on its way is asked for sooner.
+    if (timer === undefined) plan(PERIOD_MS)
   }
 
   const onVisible = () => {
