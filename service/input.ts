@@ -3,7 +3,8 @@ import { badInput } from "./failure.ts"
 
 /** Text without surrounding blanks, within the length; fails when it is blank and has to be there. */
 export function textOf(value: unknown, what: string, max: number, required = true): string {
-  const text = typeof value === "string" ? value.trim() : ""
+  // A form sends each line end as two characters.
+  const text = typeof value === "string" ? value.replaceAll("\r\n", "\n").trim() : ""
   if (!text && required) throw badInput(`Введите ${what}`)
   if (text.length > max) throw badInput(`Слишком длинно: ${what} — до ${max} символов`)
   return text

@@ -14,6 +14,16 @@ async function confirmPassword(page: Page, password: string) {
   await page.keyboard.press("Enter")
 }
 
+/** The device knows nobody any more, and neither does the service. */
+async function expectDeleted({ page, login, password }: Person) {
+  await expect(page.getByText("Приватные чаты, звонки и каналы")).toBeVisible()
+  await page.getByRole("button", { name: "Войти", exact: true }).first().click()
+  await page.getByLabel("Логин").fill(login)
+  await page.getByLabel("Пароль", { exact: true }).fill(password)
+  await page.keyboard.press("Enter")
+  await expect(page.getByText("Неверный логин или пароль")).toBeVisible()
+}
+
 async function setPin({ page }: Person, pin: string) {
   await openSettings(page)
   await toggle(page, "PIN-код на вход").click()
@@ -28,7 +38,7 @@ test("a new device waits until the first one lets it in; the recovery code needs
   const anna = await person("Анна")
   const { page, password } = anna
   await openSettings(page)
-  await button(page, "1 устройство").click()
+  await button(page, "2 устройства").click()
 
   await button(page, "Выпустить новый код").click()
   await confirmPassword(page, "не тот")
@@ -52,17 +62,16 @@ test("a new device waits until the first one lets it in; the recovery code needs
   await entering
   await expect(page.getByRole("dialog", { name: "Новый вход в аккаунт" })).toBeVisible()
   await button(page, "Это я").click()
-  await expect(page.getByText("Активные сеансы · 1")).toBeVisible()
+  await expect(page.getByText("Активные сеансы · 2")).toBeVisible()
 
   const third = await (await browser.newContext()).newPage()
-  const refused = signIn(third, anna).catch(() => {})
+  const persisting = signIn(third, anna)
   await button(page, "Отклонить").click()
   await expect(third.getByText("Вход отклонён на доверенном устройстве")).toBeVisible()
-  await third.getByText("код восстановления").first().click()
+  await button(third, "Войти по коду восстановления").click()
   await third.getByLabel("Код восстановления").fill(code.toLowerCase())
   await third.keyboard.press("Enter")
-  await refused
-  await expect(third.getByRole("heading", { name: "Чаты" })).toBeVisible()
+  await persisting
   await button(page, "Это я").click()
 
   await button(page, "Завершить все другие сеансы").click()
@@ -109,22 +118,16 @@ test("the duress PIN ends the account also where the settings ask for the PIN", 
 
   await toggle(page, "PIN-код на вход").click()
   await page.keyboard.type("9999")
-  await expect(page.getByLabel("Логин")).toBeVisible()
-  await page.getByLabel("Логин").fill(anna.login)
-  await page.getByLabel("Пароль", { exact: true }).fill(anna.password)
-  await page.keyboard.press("Enter")
-  await expect(page.getByText("Неверный логин или пароль")).toBeVisible()
+  await expectDeleted(anna)
 })
 
 test("an account is deleted only with its password", async ({ person }) => {
-  const { page, login, password } = await person("Анна")
+  const anna = await person("Анна")
+  const { page, password } = anna
   await openSettings(page)
   await button(page, "Удалить аккаунт").click()
   await confirmPassword(page, "не тот")
   await expect(page.getByText("Неверный пароль")).toBeVisible()
   await confirmPassword(page, password)
-  await page.getByLabel("Логин").fill(login)
-  await page.getByLabel("Пароль", { exact: true }).fill(password)
-  await page.keyboard.press("Enter")
-  await expect(page.getByText("Неверный логин или пароль")).toBeVisible()
+  await expectDeleted(anna)
 })

@@ -1,6 +1,6 @@
 import type { MeReply } from "@contract/auth.ts"
 import type { PremiumStatus } from "@contract/premium.ts"
-import { useState } from "react"
+import { type ReactNode, useState } from "react"
 import { api } from "@/core/api.ts"
 import { parseServerTime } from "@/core/dates.ts"
 import { Chevron, Icon, Row, Sheet } from "@/core/ui/kit.ts"
@@ -8,6 +8,7 @@ import { useApp } from "@/core/use-app.ts"
 import { useLoad } from "@/core/use-load.ts"
 import { useWallet } from "./neighbours.ts"
 import css from "./premium.module.css"
+import settings from "./settings.module.css"
 import { slots } from "./slots.ts"
 
 export interface Premium {
@@ -36,8 +37,15 @@ export function usePremium(): Premium {
   }
 }
 
-/** After the title of what needs Premium. */
-export const PremiumChip = () => <span className={`chip amber ${css.chip}`}>Premium</span>
+/** The title of what needs Premium. */
+export function PremiumTitle({ children }: { children: ReactNode }) {
+  return (
+    <span className={settings.titled}>
+      {children}
+      <span className="chip amber">Premium</span>
+    </span>
+  )
+}
 
 function lineOf(status: PremiumStatus | undefined): string {
   if (status?.staff) return "Включён навсегда"

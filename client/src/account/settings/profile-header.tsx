@@ -59,7 +59,8 @@ export function ProfileHeader({ premium }: { premium: boolean }) {
       )}
       {open === "about" && (
         <AboutSheet
-          current={user.bio ?? ""}
+          // The form that brought it to the server made each line end two characters.
+          current={user.bio?.replaceAll("\r\n", "\n") ?? ""}
           onClose={close}
           onSave={async (text) => {
             setUser(await saveProfile("bio", text))

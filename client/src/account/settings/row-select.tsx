@@ -5,13 +5,16 @@ interface Props<T extends string | number> {
   value: T
   options: readonly (readonly [value: T, label: string])[]
   onChange: (value: T) => void
+  /** Needed where the row doesn't name it: anywhere but at its right. */
+  label?: string
 }
 
-/** A compact choice at the right of a row, named by its title. */
-export function RowSelect<T extends string | number>({ value, options, onChange }: Props<T>) {
+/** A compact choice in a row. */
+export function RowSelect<T extends string | number>({ value, options, onChange, label }: Props<T>) {
   return (
     <select
       className={`input ${css.select}`}
+      aria-label={label}
       aria-labelledby={useRowTitle()}
       value={value}
       onChange={({ target }) => onChange(options[target.selectedIndex]![0])}

@@ -9,7 +9,7 @@ import { useLoad } from "@/core/use-load.ts"
 import { BiometricsRow } from "./biometrics.tsx"
 import { DisguisedApps } from "./disguised-apps.tsx"
 import { type PinFlow, PinSheet } from "./pin-sheets.tsx"
-import { type Premium, PremiumChip } from "./premium.tsx"
+import { type Premium, PremiumTitle } from "./premium.tsx"
 import { RowSelect } from "./row-select.tsx"
 import css from "./settings.module.css"
 import type { LockSettings } from "./use-lock-settings.ts"
@@ -151,12 +151,7 @@ function DuressRow({ config: { duress }, premium, onStart }: DuressProps) {
   return (
     <Row
       icon="warn"
-      title={
-        <>
-          Тревожный PIN
-          <PremiumChip />
-        </>
-      }
+      title={<PremiumTitle>Тревожный PIN</PremiumTitle>}
       sub={sub}
       right={<Toggle checked={duress} onChange={toggle} />}
     />
@@ -185,26 +180,31 @@ function DisguiseRow({ lock: { config, reloadLock }, premium, onStart }: Disguis
   return (
     <Row
       icon="mask"
-      title={
-        <>
-          Маскировка
-          <PremiumChip />
-        </>
-      }
+      title={<PremiumTitle>Маскировка</PremiumTitle>}
       sub={
         changeable
           ? `Приложение выглядит как: ${DISGUISE_LABELS[disguise]}. Вход — ввести PIN внутри`
           : "Приложение-калькулятор или заметки с обычной иконкой. Доступно в Premium"
       }
       right={
-        changeable ? (
-          <RowSelect value={disguise} options={DISGUISE_CHOICES} onChange={(next) => void choose(next)} />
-        ) : (
+        changeable ? undefined : (
           <button type="button" className="btn ghost sm" onClick={() => premium.openSheet("offer")}>
             Premium
           </button>
         )
       }
-    />
+    >
+      {/* At the right its long words would leave the text a narrow column. */}
+      {changeable && (
+        <div className={css.choice}>
+          <RowSelect
+            label="Маскировка"
+            value={disguise}
+            options={DISGUISE_CHOICES}
+            onChange={(next) => void choose(next)}
+          />
+        </div>
+      )}
+    </Row>
   )
 }

@@ -22,10 +22,10 @@ export function SessionRow({ session, onTerminate }: Props) {
     <Row
       icon={PLATFORM_ICONS[platform] ?? "globe"}
       title={
-        <>
+        <span className={css.titled}>
           {device}
-          {current && <span className={`chip green ${css.chip}`}>это устройство</span>}
-        </>
+          {current && <span className="chip green">это устройство</span>}
+        </span>
       }
       sub={parts.filter(Boolean).join(" · ")}
       right={

@@ -3,11 +3,13 @@ import { APP_NAME, CLIENT_VERSION } from "@/core/config.ts"
 import { safetyNumber } from "@/core/crypto.ts"
 import { myIdentityPub } from "@/core/key-store.ts"
 import type { LockConfig } from "@/core/lock.ts"
+import { isNative } from "@/core/platform.ts"
 import { Chevron, Row, Screen, Sheet } from "@/core/ui/kit.ts"
 import { raise } from "@/core/window-events.ts"
 import { ContactsList } from "@/screens.ts"
 import { CredentialsSection } from "./credentials-section.tsx"
 import { DevicesSection } from "./devices-section.tsx"
+import { DownloadsSection } from "./downloads-section.tsx"
 import { NotificationsSection } from "./notifications-section.tsx"
 import { PremiumBanner, PremiumSheet, usePremium } from "./premium.tsx"
 import { ProfileHeader } from "./profile-header.tsx"
@@ -46,6 +48,7 @@ export function SettingsScreen({ onBack, onLockConfigChanged }: Props) {
       <StorageSection lock={lock} premium={premium} />
       <EncryptionCard />
       {AppVersionRow && <AppVersionRow />}
+      {!isNative && <DownloadsSection />}
       <NotificationsSection />
       <SupportSection onOpenChat={openChat} />
       <DevicesSection />

@@ -5,7 +5,7 @@ import { mediaStats } from "@/core/media-vault.ts"
 import { Chevron, Icon, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
 import { useLoad } from "@/core/use-load.ts"
-import { type Premium, PremiumChip } from "./premium.tsx"
+import { type Premium, PremiumTitle } from "./premium.tsx"
 import css from "./settings.module.css"
 import { slots } from "./slots.ts"
 import type { LockSettings } from "./use-lock-settings.ts"
@@ -65,12 +65,7 @@ function NoTraceRow({ lock: { config, reloadLock }, premium }: Props) {
   return (
     <Row
       icon="shield"
-      title={
-        <>
-          Без следов на телефоне
-          <PremiumChip />
-        </>
-      }
+      title={<PremiumTitle>Без следов на телефоне</PremiumTitle>}
       sub={sub}
       right={
         <Toggle
