@@ -1,3 +1,6 @@
+import { ballInHole, stepBall } from "../client/src/account/entry/ball.ts"
+import type { HumanChallenge } from "../contract/auth.ts"
+import { installPhoneShell } from "./fakes/phone-shell.ts"
 import { expect, test } from "./fixtures.ts"
 
 test("a new user registers, keeps the recovery code, signs out and comes back", async ({ page }) => {
@@ -40,4 +43,51 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await expect(chats).toBeVisible()
   await settings.click()
   await expect(page.getByText("Анна Соколова")).toBeVisible()
+})
+
+test("in the phone app a person proves it by rolling a ball into a hole", async ({ page }) => {
+  await page.addInitScript(installPhoneShell, {
+    platform: "android",
+    answers: { "HumanCheck.finish": { sig: "signed" } },
+  })
+  const button = (name: string) => page.getByRole("button", { name, exact: true })
+  const tilt = (ticks: object[]) =>
+    page.evaluate(async (ticks) => {
+      for (const tick of ticks) {
+        window.phoneShell.raise("HumanCheck", "tick", tick)
+        await new Promise(requestAnimationFrame)
+      }
+    }, ticks)
+  const openGame = async (open: () => Promise<void>) => {
+    const answer = page.waitForResponse("**/api/auth/human")
+    await open()
+    const game = (await (await answer).json()) as HumanChallenge
+    await expect(page.getByText("закатите шарик в лунку")).toBeVisible()
+    return game
+  }
+
+  await page.goto("/")
+  await page.getByRole("tab", { name: "Регистрация" }).click()
+  await page.getByLabel("Логин для входа").fill("anna.secret")
+  await page.getByLabel(/^Пароль/).fill("Дождь в Туле")
+  await page.getByLabel("Повторите пароль").fill("Дождь в Туле")
+
+  await openGame(() => button("Создать аккаунт").click())
+  await tilt([{ ax: 0, ay: 0, i: 1499 }])
+  await expect(page.getByText("Время вышло — попробуйте ещё раз")).toBeVisible()
+  const { start, target, challenge } = await openGame(() => button("Попробовать ещё раз").click())
+
+  // Steers as a hand does: towards the hole, and against too much speed.
+  const ticks: object[] = []
+  for (let ball = { ...start, vx: 0, vy: 0 }; !ballInHole(ball, target); ) {
+    const ax = 20 * (ball.x - target.x) + 20 * ball.vx
+    const ay = 20 * (target.y - ball.y) - 20 * ball.vy
+    ticks.push({ ax, ay, i: ticks.length })
+    ball = stepBall(ball, ax, ay)
+  }
+  const request = page.waitForRequest("**/api/auth/register")
+  await tilt(ticks)
+  expect((await request).postDataJSON()).toMatchObject({ human: { challenge, sig: "signed" } })
+  await button("Я сохранил код").click()
+  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
 })
