@@ -16,7 +16,7 @@ export function SessionRow({ session, onTerminate }: Props) {
   const parts = [
     current ? "сейчас" : formatLastSeen(last_seen_at).replace("был(а) ", ""),
     signedIn && `вход ${signedIn}`,
-    ip && `IP ${ip}`,
+    ip && `IP\u00a0${ip}`,
   ]
   return (
     <Row

@@ -1,5 +1,5 @@
 import type { SessionInfo, SessionsReply } from "@contract/auth.ts"
-import { useCallback, useState } from "react"
+import { type ReactNode, useCallback, useState } from "react"
 import { api } from "@/core/api.ts"
 import { askConfirm, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
@@ -20,14 +20,16 @@ export function SessionsSheet({ onClose, onCount }: Props) {
   return (
     // A stray press beside the sheet must not take away a code that is shown only once.
     <Sheet open tall title="Устройства" onClose={code === null ? onClose : undefined}>
-      <Sessions onCount={onCount} />
-      <RecoveryCodeRow code={code} onCode={setCode} />
-      <LoginApprovalRow />
+      <Sessions onCount={onCount}>
+        <RecoveryCodeRow code={code} onCode={setCode} />
+        <LoginApprovalRow />
+      </Sessions>
     </Sheet>
   )
 }
 
-function Sessions({ onCount }: Pick<Props, "onCount">) {
+/** The children follow once the list is there. */
+function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: ReactNode }) {
   const toast = useToast()
   const counted = useCallback(
     (reply: SessionsReply) => {
@@ -115,6 +117,7 @@ function Sessions({ onCount }: Pick<Props, "onCount">) {
         Завершённый сеанс теряет доступ мгновенно: устройство разлогинится, а ключи шифрования на нём станут бесполезны
         без пароля.
       </p>
+      {children}
     </div>
   )
 }
