@@ -7,6 +7,7 @@ import { askConfirm, Chevron, Confirm, Row, Spinner, useToast } from "@/core/ui/
 import { useAction } from "@/core/use-action.ts"
 import { useApp } from "@/core/use-app.ts"
 import { useLoad } from "@/core/use-load.ts"
+import { useMounted } from "@/core/use-mounted.ts"
 import { PasswordQuestion } from "./password-question.tsx"
 import { SessionsSheet } from "./sessions-sheet.tsx"
 import css from "./settings.module.css"
@@ -114,10 +115,12 @@ function SignOutRow() {
 
 function EndOthers({ onClose, onDone }: { onClose: () => void; onDone: () => void }) {
   const toast = useToast()
+  const isMounted = useMounted()
   const [end] = useAction(async () => {
     await api("/api/sessions/logout-others", { method: "POST" })
     onDone()
-    onClose()
+    // Cancelled meanwhile, it would close whatever was opened since.
+    if (isMounted()) onClose()
     toast("Все другие сеансы завершены", "success")
   })
   return (
