@@ -84,6 +84,7 @@ test("two people write to each other, across reloads, a lost network and a resta
   await say(anna, "Пишу из метро")
   await expect(bubble(anna, "метро").getByText("отправится само")).toBeVisible()
   await say(boris, "Ты где?")
+  await expect(bubble(boris, "Ты где").getByTitle(/^(Отправлено|Доставлено)$/)).toBeVisible()
   await anna.context().setOffline(false)
   await expect(bubble(boris, "метро")).toBeVisible({ timeout: 40_000 })
 
