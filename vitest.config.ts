@@ -27,6 +27,7 @@ export default defineConfig(async () => {
     css: { modules: { localsConvention: "camelCaseOnly" as const } },
     test: {
       globalSetup: ["./tests/setup/service.ts"],
+      expect: { poll: { timeout: 10_000 } },
       projects: [
         {
           extends: true as const,
