@@ -1,8 +1,6 @@
 import type { AppDisguise, DisguisedAppLinkReply, DisguisedAppsReply } from "@contract/premium.ts"
 import { api } from "@/core/api.ts"
-import { HIDE_DISGUISED_APKS } from "@/core/config.ts"
 import { getBase } from "@/core/mirrors.ts"
-import { isDesktop } from "@/core/platform.ts"
 import { Icon, Row } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
 import { useLoad } from "@/core/use-load.ts"
@@ -29,7 +27,6 @@ export function DisguisedApps() {
     const { url } = await api<DisguisedAppLinkReply>(`/api/vlm/premium/apk-link?skin=${skin}`)
     window.open((getBase() ?? "") + url, "_blank", "noopener")
   })
-  if (isDesktop || HIDE_DISGUISED_APKS) return null
   return (
     <>
       <h2 className="section-h">Замаскированное приложение</h2>

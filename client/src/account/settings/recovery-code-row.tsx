@@ -16,6 +16,9 @@ const dateOf = (text: RecoveryCodeStatus["created_at"]) =>
     ?.toLocaleDateString("ru-RU", { day: "numeric", month: "long", year: "numeric" })
     .replace(/\s*г\.$/, "")
 
+/** Taller than the row that it replaces, it would end with its button below the edge. */
+const reveal = (notice: HTMLElement | null) => notice?.scrollIntoView({ block: "nearest" })
+
 interface Props {
   /** The new code, while it is on the screen. */
   code: string | null
@@ -47,7 +50,9 @@ export function RecoveryCodeRow({ code, onCode }: Props) {
     <>
       <h3 className="section-h">Код восстановления</h3>
       {code ? (
-        <RecoveryCodeNotice code={code} doneLabel="Готово" onDone={() => onCode(null)} />
+        <div ref={reveal} className="card">
+          <RecoveryCodeNotice code={code} doneLabel="Готово" onDone={() => onCode(null)} />
+        </div>
       ) : (
         <div className="list">
           <Row

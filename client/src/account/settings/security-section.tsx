@@ -1,4 +1,5 @@
 import { useState } from "react"
+import { HIDE_DISGUISED_APKS } from "@/core/config.ts"
 import { isDeviceKeyPinOnly } from "@/core/key-store.ts"
 import { biometricsSupported, getLockConfig, type LockConfig, saveLockConfig } from "@/core/lock.ts"
 import { canBlockScreenshots, setScreenshotsAllowed } from "@/core/native.ts"
@@ -84,7 +85,7 @@ export function SecuritySection({ lock, premium }: Props) {
           «=». В заметках — введите PIN в поиск и нажмите Enter. Тревожный PIN работает и там.
         </p>
       )}
-      {premium.active && <DisguisedApps />}
+      {premium.active && !isDesktop && !HIDE_DISGUISED_APKS && <DisguisedApps />}
       {flow && (
         <PinSheet
           {...lock}
