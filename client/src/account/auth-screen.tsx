@@ -1,13 +1,15 @@
 import type { AuthReply, Me, PendingLogin } from "@contract/auth.ts"
-import { type FormEvent, lazy, Suspense, useEffect, useRef, useState } from "react"
+import { type FormEvent, useEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
 import { APP_NAME, LOGIN_CAPTCHA, REVIEW_MODE } from "@/core/config.ts"
 import { hasHumanCheck } from "@/core/native.ts"
 import { isDesktop, isNative } from "@/core/platform.ts"
 import { readKey } from "@/core/storage.ts"
-import { Icon, IconBtn, Spinner } from "@/core/ui/kit.ts"
+import { Icon, IconBtn } from "@/core/ui/kit.ts"
+import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
 import { Logo } from "@/core/ui/logo.tsx"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { useMounted } from "@/core/use-mounted.ts"
 import { ApprovalBox } from "./entry/approval-box.tsx"
 import css from "./entry/auth.module.css"
 import { CaptchaWidget } from "./entry/captcha-widget.tsx"
@@ -20,9 +22,7 @@ import { SiteBar } from "./entry/site-bar.tsx"
 import { RecoveryCodeNotice } from "./recovery-code-notice.tsx"
 import { startSession } from "./shared/session-guard.ts"
 
-const HumanCheckSheet = lazy(() =>
-  import("./entry/human-check-sheet.tsx").then((m) => ({ default: m.HumanCheckSheet })),
-)
+const HumanCheckSheet = lazyScreen(() => import("./entry/human-check-sheet.tsx").then((m) => m.HumanCheckSheet))
 const PROOF_MS = 4 * 60_000
 
 const inApp = hasHumanCheck()
@@ -67,15 +67,17 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
   liveTrust.current = trust
   const wait = useRef({ cancelled: false, switching: false })
   const proof = useRef<{ human: HumanProof; at: number } | null>(null)
-  const errorLine = useRef<HTMLParagraphElement>(null)
+  /** The error, or the box that asks to allow the sign-in elsewhere. */
+  const news = useRef<HTMLDivElement>(null)
+  const isMounted = useMounted()
 
   const busy = stage !== null
   const withCaptcha = tab === "register" ? onWeb : captchaAsked || LOGIN_CAPTCHA
   const change = (patch: Partial<EntryForm>) => setForm((old) => ({ ...old, ...patch }))
 
   useEffect(() => {
-    if (error) errorLine.current?.scrollIntoView({ behavior: "smooth", block: "center" })
-  }, [error])
+    if (error || pending) news.current?.scrollIntoView({ behavior: "smooth", block: "center" })
+  }, [error, pending])
 
   useEffect(
     () => () => {
@@ -113,7 +115,8 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
     setError("")
     setStage("")
     try {
-      await finishAuth(await job())
+      const reply = await job()
+      if (isMounted()) await finishAuth(reply)
     } catch (problem) {
       const { code = "", message } = problem as Error & { code?: string }
       if (code.startsWith("HUMAN_")) proof.current = null
@@ -171,6 +174,8 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
   const switchTo = (next: typeof tab) => {
     setTab(next)
     setError("")
+    // Its widget goes with the tab, and the next one starts unticked.
+    setCaptcha("")
   }
 
   const content = newCode ? (
@@ -183,9 +188,7 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
       }}
     />
   ) : checking ? (
-    <Suspense fallback={<Spinner />}>
-      <HumanCheckSheet onDone={onHuman} onCancel={() => setChecking(false)} />
-    </Suspense>
+    <HumanCheckSheet onDone={onHuman} onCancel={() => setChecking(false)} />
   ) : (
     <>
       {canRegister ? (
@@ -222,24 +225,28 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
           <RegisterFields form={form} web={onWeb} shown={shown} onShow={setShown} onChange={change} />
         )}
         {withCaptcha && <CaptchaWidget key={`${tab}${captchaRun}`} onToken={setCaptcha} />}
-        {error && (
-          <p ref={errorLine} className="error" role="alert">
-            {error}
-          </p>
-        )}
-        {pending && (
-          <ApprovalBox
-            pending={pending}
-            trust={trust}
-            onTrust={setTrust}
-            onUseCode={() => {
-              wait.current = { cancelled: true, switching: true }
-              setWithCode(true)
-            }}
-            onCancel={() => {
-              wait.current.cancelled = true
-            }}
-          />
+        {(error || pending) && (
+          <div ref={news}>
+            {error && (
+              <p className="error" role="alert">
+                {error}
+              </p>
+            )}
+            {pending && (
+              <ApprovalBox
+                pending={pending}
+                trust={trust}
+                onTrust={setTrust}
+                onUseCode={() => {
+                  wait.current = { cancelled: true, switching: true }
+                  setWithCode(true)
+                }}
+                onCancel={() => {
+                  wait.current.cancelled = true
+                }}
+              />
+            )}
+          </div>
         )}
         <button type="submit" className="btn primary block" disabled={busy}>
           {busy ? stage || "…" : tab === "login" ? "Войти" : "Создать аккаунт"}
@@ -249,7 +256,7 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
   )
 
   const card = (
-    <div className={css.card}>
+    <div className={css.card} data-wide={(tab === "register" && !newCode && !checking) || undefined}>
       <header className={css.brand}>
         <Logo size={88} />
         <h1>{APP_NAME}</h1>
@@ -262,7 +269,7 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
       <footer className={css.foot}>
         <p>Переписку можете прочитать только вы и ваши собеседники.</p>
         {onGetApp && !newCode && (
-          <button type="button" className={css.link} onClick={onGetApp}>
+          <button type="button" className={css.link} disabled={busy} onClick={onGetApp}>
             <Icon name="download" size={12} /> Скачать приложение для Android / iPhone
           </button>
         )}
@@ -270,10 +277,11 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
     </div>
   )
 
-  if (onClose) return <AuthLayer onClose={newCode ? undefined : onClose}>{card}</AuthLayer>
+  // Closed on the way, a new account would keep a recovery code that nobody has seen.
+  if (onClose) return <AuthLayer onClose={newCode || (busy && !pending) ? undefined : onClose}>{card}</AuthLayer>
   return (
     <div className={css.screen}>
-      {!isNative && !newCode && <SiteBar tab={tab} onTab={switchTo} canRegister={canRegister} />}
+      {!isNative && !newCode && <SiteBar tab={tab} onTab={switchTo} canRegister={canRegister} disabled={busy} />}
       {card}
     </div>
   )

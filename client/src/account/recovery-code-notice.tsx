@@ -34,7 +34,13 @@ export function RecoveryCodeNotice({ code, onDone, doneLabel = "Я сохран�
         <p>Почта сохранена. Письмо со ссылкой пока не отправляется: почта сайта не подключена. Аккаунт уже работает.</p>
       )}
       <code className={css.code}>{code}</code>
-      <button type="button" className="btn outline block" onClick={async () => setCopied(await copyToClipboard(code))}>
+      <button
+        type="button"
+        className="btn outline block"
+        onClick={async () => {
+          if (await copyToClipboard(code)) setCopied(true)
+        }}
+      >
         <Icon name={copied ? "check" : "copy"} size={18} /> {copied ? "Скопировано" : "Скопировать"}
       </button>
       <button type="button" className="btn primary block" onClick={onDone}>

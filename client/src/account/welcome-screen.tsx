@@ -105,12 +105,12 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
         {invite && <Invitation invite={invite} />}
 
         <div className={css.choices}>
-          {windows && !iphone && !android && setup !== false && (
+          {!iphone && !android && setup !== false && (
             <Choice
               icon="windows"
               title="Скачать для Windows"
               sub="Windows 10 и 11 · обновляется само"
-              primary
+              primary={windows}
               onClick={downloadWindowsApp}
             />
           )}

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react"
+import { sleep } from "@/core/async.ts"
 import { CAPTCHA_SCRIPT, CAPTCHA_SITE_KEY } from "@/core/config.ts"
 import css from "./auth.module.css"
 
@@ -11,6 +12,8 @@ declare global {
     turnstile?: CaptchaService
   }
 }
+
+const RETRY_MS = 3000
 
 let loading: Promise<void> | undefined
 
@@ -40,19 +43,27 @@ export function CaptchaWidget({ onToken }: { onToken: (token: string) => void })
     let id: string | undefined
     let gone = false
     const clear = () => current.current("")
-    loadCaptcha()
-      .then(() => {
-        if (gone || !place.current) return
-        id = window.turnstile?.render(place.current, {
-          sitekey: CAPTCHA_SITE_KEY,
-          callback: (token: string) => current.current(token),
-          "expired-callback": clear,
-          "error-callback": clear,
-          theme: document.documentElement.dataset.theme === "light" ? "light" : "dark",
-          appearance: "always",
-        })
+    const show = async () => {
+      // Without the widget the form can't be sent, and nothing on the page would ask for it again.
+      while (
+        !gone &&
+        !(await loadCaptcha().then(
+          () => true,
+          () => false,
+        ))
+      )
+        await sleep(RETRY_MS)
+      if (gone || !place.current) return
+      id = window.turnstile?.render(place.current, {
+        sitekey: CAPTCHA_SITE_KEY,
+        callback: (token: string) => current.current(token),
+        "expired-callback": clear,
+        "error-callback": clear,
+        theme: document.documentElement.dataset.theme === "light" ? "light" : "dark",
+        appearance: "always",
       })
-      .catch(() => {})
+    }
+    void show()
     return () => {
       gone = true
       try {

@@ -52,6 +52,8 @@ export function LoginFields({ form, shown, onShow, onChange, withCode, onWithCod
               autoComplete="one-time-code"
               spellCheck={false}
               placeholder="XXXXX-XXXXX-XXXXX-XXXXX"
+              // biome-ignore lint/a11y/noAutofocus: whoever opens this field is about to type the code
+              autoFocus
               onChange={(event) => onChange({ recoveryCode: event.target.value })}
             />
           </Field>

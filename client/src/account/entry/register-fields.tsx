@@ -29,126 +29,134 @@ export function RegisterFields({ form, web, shown, onShow, onChange }: Props) {
   const inviter = form.invitedBy.replace(/^@/, "")
   return (
     <>
-      <Field label="Имя (как вас видят другие)">
-        <input
-          className="input"
-          value={form.displayName}
-          maxLength={64}
-          autoComplete="name"
-          placeholder="Любое имя или псевдоним"
-          onChange={(event) => onChange({ displayName: event.target.value })}
-        />
-      </Field>
-      <Field
-        label={web ? "Почта" : "Почта (необязательно)"}
-        hint="На неё придёт ссылка для подтверждения. Аккаунт работает и до подтверждения."
-      >
-        <input
-          className="input"
-          type="email"
-          value={form.email}
-          maxLength={120}
-          required={web}
-          autoComplete="email"
-          onChange={(event) => onChange({ email: event.target.value })}
-        />
-      </Field>
-      <Field
-        label="Логин для входа (секретный)"
-        hint="Нужен только чтобы войти. Никому его не показывайте — в чатах вас видят по @имени."
-      >
-        <input
-          className="input"
-          value={form.login}
-          required
-          autoCapitalize="none"
-          autoComplete="username"
-          spellCheck={false}
-          onChange={(event) => onChange({ login: event.target.value })}
-        />
-      </Field>
-      <Field label="@имя (публичное, для поиска)" hint="По нему вас находят друзья. Можно оставить случайное.">
-        <span className={css.withButton}>
+      <div className={css.pair}>
+        <Field label="Имя (как вас видят другие)">
           <input
             className="input"
-            value={form.username}
-            maxLength={32}
+            value={form.displayName}
+            maxLength={64}
+            autoComplete="name"
+            placeholder="Любое имя или псевдоним"
+            onChange={(event) => onChange({ displayName: event.target.value })}
+          />
+        </Field>
+        <Field
+          label={web ? "Почта" : "Почта (необязательно)"}
+          hint="На неё придёт ссылка для подтверждения. Аккаунт работает и до подтверждения."
+        >
+          <input
+            className="input"
+            type="email"
+            value={form.email}
+            maxLength={120}
+            required={web}
+            autoComplete="email"
+            onChange={(event) => onChange({ email: event.target.value })}
+          />
+        </Field>
+      </div>
+      <div className={css.pair}>
+        <Field
+          label="Логин для входа (секретный)"
+          hint="Нужен только чтобы войти. Никому его не показывайте — в чатах вас видят по @имени."
+        >
+          <input
+            className="input"
+            value={form.login}
             required
+            autoCapitalize="none"
+            autoComplete="username"
+            spellCheck={false}
+            onChange={(event) => onChange({ login: event.target.value })}
+          />
+        </Field>
+        <Field label="@имя (публичное, для поиска)" hint="По нему вас находят друзья. Можно оставить случайное.">
+          <span className={css.withButton}>
+            <input
+              className="input"
+              value={form.username}
+              maxLength={32}
+              required
+              autoCapitalize="none"
+              autoComplete="off"
+              spellCheck={false}
+              onChange={(event) => onChange({ username: event.target.value.replace(/^@/, "") })}
+            />
+            <IconBtn
+              name="refresh"
+              size={18}
+              title="Другое имя"
+              onClick={() => onChange({ username: randomUsername() })}
+            />
+          </span>
+        </Field>
+      </div>
+      <div className={css.pair}>
+        <div>
+          <Field
+            label="Пароль"
+            hint={`Не короче ${MIN_PASSWORD_LENGTH} символов. Запомните его: восстановить пароль нельзя.`}
+          >
+            <PasswordInput
+              value={form.password}
+              shown={shown}
+              onShow={onShow}
+              autoComplete="new-password"
+              onChange={(password) => onChange({ password })}
+            />
+          </Field>
+          <PasswordStrengthMeter value={form.password} />
+        </div>
+        <Field label="Повторите пароль">
+          <PasswordInput
+            value={form.repeat}
+            shown={shown}
+            autoComplete="new-password"
+            onChange={(repeat) => onChange({ repeat })}
+          />
+        </Field>
+      </div>
+      <div className={css.pair}>
+        <Field
+          label="Промокод или кто пригласил (необязательно)"
+          hint={
+            inviter
+              ? `«${inviter}» — подставилось по ссылке, можно изменить`
+              : "Промокод из канала (даёт приветственное колесо в казино) или @имя друга"
+          }
+        >
+          <input
+            className="input"
+            value={form.invitedBy}
+            maxLength={33}
             autoCapitalize="none"
             autoComplete="off"
             spellCheck={false}
-            onChange={(event) => onChange({ username: event.target.value.replace(/^@/, "") })}
-          />
-          <IconBtn
-            name="refresh"
-            size={18}
-            title="Другое имя"
-            onClick={() => onChange({ username: randomUsername() })}
-          />
-        </span>
-      </Field>
-      <div>
-        <Field
-          label="Пароль"
-          hint={`Не короче ${MIN_PASSWORD_LENGTH} символов. Запомните его: восстановить пароль нельзя.`}
-        >
-          <PasswordInput
-            value={form.password}
-            shown={shown}
-            onShow={onShow}
-            autoComplete="new-password"
-            onChange={(password) => onChange({ password })}
+            placeholder="Промокод или @имя"
+            onChange={(event) => onChange({ invitedBy: event.target.value.replace(/\s/g, "") })}
           />
         </Field>
-        <PasswordStrengthMeter value={form.password} />
+        {web && (
+          <label className={css.check}>
+            <input
+              type="checkbox"
+              checked={form.terms}
+              required
+              onChange={(event) => onChange({ terms: event.target.checked })}
+            />
+            <span>
+              Я принимаю{" "}
+              <a href="/terms.html" target="_blank" rel="noopener noreferrer">
+                пользовательское соглашение
+              </a>{" "}
+              и{" "}
+              <a href="/privacy.html" target="_blank" rel="noopener noreferrer">
+                политику конфиденциальности
+              </a>
+            </span>
+          </label>
+        )}
       </div>
-      <Field label="Повторите пароль">
-        <PasswordInput
-          value={form.repeat}
-          shown={shown}
-          autoComplete="new-password"
-          onChange={(repeat) => onChange({ repeat })}
-        />
-      </Field>
-      <Field
-        label="Промокод или кто пригласил (необязательно)"
-        hint={
-          inviter
-            ? `«${inviter}» — подставилось по ссылке, можно изменить`
-            : "Промокод из канала (даёт приветственное колесо в казино) или @имя друга"
-        }
-      >
-        <input
-          className="input"
-          value={form.invitedBy}
-          maxLength={33}
-          autoCapitalize="none"
-          autoComplete="off"
-          spellCheck={false}
-          placeholder="Промокод или @имя"
-          onChange={(event) => onChange({ invitedBy: event.target.value.replace(/\s/g, "") })}
-        />
-      </Field>
-      {web && (
-        <label className={css.check}>
-          <input
-            type="checkbox"
-            checked={form.terms}
-            required
-            onChange={(event) => onChange({ terms: event.target.checked })}
-          />
-          <span>
-            Я принимаю{" "}
-            <a href="/terms.html" target="_blank" rel="noopener noreferrer">
-              пользовательское соглашение
-            </a>{" "}
-            и{" "}
-            <a href="/privacy.html" target="_blank" rel="noopener noreferrer">
-              политику конфиденциальности
-            </a>
-          </span>
-        </label>
-      )}
     </>
   )
 }

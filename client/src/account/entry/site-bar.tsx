@@ -7,10 +7,11 @@ export const hasCasino = "CasinoApp" in screens
 interface Props {
   tab?: "login" | "register"
   canRegister?: boolean
+  disabled?: boolean
   onTab: (tab: "login" | "register") => void
 }
 
-export function SiteBar({ tab, canRegister = true, onTab }: Props) {
+export function SiteBar({ tab, canRegister = true, disabled, onTab }: Props) {
   return (
     <nav className={css.bar}>
       <a className={css.name} href="/">
@@ -20,6 +21,7 @@ export function SiteBar({ tab, canRegister = true, onTab }: Props) {
       <button
         type="button"
         className={`btn sm ${tab === "login" ? "primary" : "ghost"}`}
+        disabled={disabled}
         onClick={() => onTab("login")}
       >
         Войти
@@ -28,6 +30,7 @@ export function SiteBar({ tab, canRegister = true, onTab }: Props) {
         <button
           type="button"
           className={`btn sm ${tab !== "login" ? "primary" : "ghost"}`}
+          disabled={disabled}
           onClick={() => onTab("register")}
         >
           Регистрация
