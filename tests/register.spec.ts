@@ -47,7 +47,7 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
 
 test("in the phone app a person proves it by rolling a ball into a hole", async ({ page }) => {
   await page.addInitScript(installPhoneShell, {
-    platform: "android",
+    platform: "android" as const,
     answers: { "HumanCheck.finish": { sig: "signed" } },
   })
   const button = (name: string) => page.getByRole("button", { name, exact: true })
