@@ -1,0 +1,11 @@
+/** What `probe.js` gives every page. */
+declare const probe: {
+  painted(selector: string): Promise<number>
+  longestTask(since?: number): number
+  framesAfterClick(selector: string): Promise<number>
+  clicked(): Promise<number>
+  told(text: string): Promise<number>
+  keys: number[]
+  watchKeys(): void
+  scrollFrames(selector: string, step: number): Promise<number[]>
+}
