@@ -1,0 +1,59 @@
+import { afterEach, expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { render } from "vitest-browser-react"
+import { api } from "@/core/api.ts"
+import { getBase } from "@/core/mirrors.ts"
+import { clearSession, isSignedIn, saveSession } from "@/core/session.ts"
+import { newPerson } from "../../../tests/people.ts"
+import { AuthScreen } from "./auth-screen.tsx"
+
+await new Promise((resolve) => {
+  const captcha = Object.assign(document.createElement("script"), { src: `${getBase()}/captcha.js`, onload: resolve })
+  document.head.append(captcha)
+})
+afterEach(clearSession)
+
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+const field = (name: string | RegExp) => page.getByLabelText(name)
+
+test("nothing but the person's word takes a new recovery code away", async () => {
+  const onAuth = vi.fn()
+  const onClose = vi.fn()
+  const unique = crypto.randomUUID().slice(0, 8)
+  await render(<AuthScreen initialTab="register" onAuth={onAuth} onClose={onClose} />)
+  await field("Я не робот").click()
+  await field("Почта").fill("anna@example.com")
+  await field("Логин для входа").fill(`in.${unique}`)
+  await field(/^Пароль/).fill("Дождь в Туле")
+  await field("Повторите пароль").fill("Дождь в Туле")
+  await field("Я принимаю").click()
+  await button("Создать аккаунт").click()
+  await expect.element(page.getByText("Сохраните код восстановления")).toBeVisible()
+
+  await userEvent.keyboard("{Escape}")
+  await userEvent.click(document.querySelector(".sheet-backdrop")!, { position: { x: 2, y: 2 } })
+  expect(onClose).not.toHaveBeenCalled()
+  expect(isSignedIn()).toBe(false)
+  await button("Я сохранил код").click()
+  await vi.waitFor(() => expect(onAuth).toHaveBeenCalledOnce())
+  expect(isSignedIn()).toBe(true)
+})
+
+test("a sign-in that waits for another device gives way to the recovery code", async () => {
+  const { login, password, tokens, user } = await newPerson(getBase())
+  saveSession(tokens)
+  await api("/api/me/login-approval", { method: "POST", body: { on: true } })
+  clearSession()
+
+  const onAuth = vi.fn()
+  await render(<AuthScreen onAuth={onAuth} />)
+  await field("Логин").fill(` ${login.toUpperCase()} `)
+  await field(/^Пароль/).fill(password)
+  await userEvent.keyboard("{Enter}")
+  await button("У меня есть код восстановления").click()
+  await field("Код восстановления").fill(tokens.recovery_code!)
+  await expect.element(button("Войти").last()).toBeEnabled()
+  expect(page.getByRole("alert").query()).toBeNull()
+  await button("Войти").last().click()
+  await vi.waitFor(() => expect(onAuth).toHaveBeenCalledWith(expect.objectContaining({ id: user.id })))
+})
