@@ -83,11 +83,12 @@ test("hidden presence takes the time away, in peers and members", () => {
   expect(applyPresenceToChat(one, { user_id: 9, online: true })).toBe(one)
 })
 
-test("the cache belongs to one account and forgets the read marks of this device", () => {
+test("the cache belongs to one account and leaves out read marks and the members of groups", () => {
   const kept = new Map<string, string>()
   vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key), setItem: kept.set.bind(kept) })
   expect(readChatsCache(7)).toBeNull()
-  writeChatsCache(7, [chat(1, { _readUpTo: 5 })])
-  expect(readChatsCache(7)).toEqual([chat(1)])
+  const members = [{ id: 7, username: "anna", display_name: "Анна" }]
+  writeChatsCache(7, [chat(1, { _readUpTo: 5, members }), chat(2, { type: "group", members, members_count: 1 })])
+  expect(readChatsCache(7)).toEqual([chat(1, { members }), chat(2, { type: "group", members_count: 1 })])
   expect(readChatsCache(8)).toBeNull()
 })

@@ -12,9 +12,14 @@ export function readChatsCache(userId: number): Chat[] | null {
   return cache?.uid === userId && Array.isArray(cache.chats) ? cache.chats : null
 }
 
+/** Groups without their members: a few large ones would fill what the browser allows, drafts would find no room. */
 export function writeChatsCache(userId: number, chats: Chat[]): void {
-  const plain = (key: string, value: unknown) => (key === "_readUpTo" ? undefined : value)
-  writeKey(CACHE_KEY, JSON.stringify({ uid: userId, chats }, plain))
+  const kept = chats.map((chat) => ({
+    ...chat,
+    members: chat.type === "group" ? undefined : chat.members,
+    _readUpTo: undefined,
+  }))
+  writeKey(CACHE_KEY, JSON.stringify({ uid: userId, chats: kept }))
 }
 
 /** The server's copy wins, but for what this device knows better: its own read marks and receipts that came since. */

@@ -49,7 +49,8 @@ export function createGroupUpkeep(): { check(chats: Chat[]): void; stop(): void 
     if (stopped) return
     groups = chats.filter(({ type }) => type === "group")
     for (const chat of groups) {
-      if (chat.rekey && !rekeying.has(chat.id) && !paused(rekeyFailedAt.get(chat.id))) void rekey(chat)
+      // The copy that this device kept has no members: the key would be sealed for nobody.
+      if (chat.rekey && chat.members && !rekeying.has(chat.id) && !paused(rekeyFailedAt.get(chat.id))) void rekey(chat)
 
       const { requests = 0, my_role } = chat
       if (!chat.auto_join || requests <= 0 || (my_role !== "owner" && my_role !== "admin")) continue
