@@ -63,6 +63,7 @@ export default defineConfig(async () => {
             name: "browser",
             env,
             include: ["client/**/*.browser.test.{ts,tsx}"],
+            setupFiles: ["./tests/setup/fresh-browser.ts"],
             browser: {
               enabled: true,
               headless: true,
