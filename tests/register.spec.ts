@@ -45,6 +45,17 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await expect(page.getByText("Анна Соколова")).toBeVisible()
 })
 
+test("the keyboard doesn't cover the field that is typed in", async ({ page }) => {
+  await page.goto("/?tab=register")
+  const field = page.getByLabel("Промокод")
+  await field.click()
+  await page.evaluate(() => {
+    Object.defineProperty(visualViewport, "height", { value: 400 })
+    visualViewport?.dispatchEvent(new Event("resize"))
+  })
+  await expect.poll(async () => (await field.boundingBox())!.y).toBeLessThan(360)
+})
+
 test("in the phone app a person proves it by rolling a ball into a hole", async ({ page }) => {
   await page.addInitScript(installPhoneShell, {
     platform: "android" as const,

@@ -296,7 +296,7 @@ function AuthLayer({ children, onClose }: { children: React.ReactNode; onClose?:
       className={`sheet-backdrop ${css.backdrop}`}
       onMouseDown={(event) => event.target === event.currentTarget && onClose?.()}
     >
-      <div className={css.dialog} role="dialog" aria-modal="true" aria-label="Вход">
+      <div className={`floating ${css.dialog}`} role="dialog" aria-modal="true" aria-label="Вход">
         {onClose && <IconBtn className={css.close} name="close" size={18} title="Закрыть" onClick={onClose} />}
         {children}
       </div>

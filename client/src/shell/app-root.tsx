@@ -19,6 +19,23 @@ const WAITING = { waiting: <ShellSkeleton /> }
 if (isSignedIn()) preload(SignedIn, slots.ChatsTab, slots.ConversationScreen)
 else preload(slots.AuthScreen)
 
+/** The on-screen keyboard makes the app shorter: the field that called it may then lie below the edge. */
+function keepFieldInSight(app: HTMLElement | null) {
+  if (!app) return
+  let height = 0
+  const watch = new ResizeObserver(() => {
+    const shorter = app.clientHeight < height
+    height = app.clientHeight
+    const field = document.activeElement
+    if (!shorter || !field || !app.contains(field)) return
+    // The browser has moved the whole page up for the keyboard, before the app made room for it.
+    document.documentElement.scrollIntoView()
+    field.scrollIntoView({ block: "nearest" })
+  })
+  watch.observe(app)
+  return () => watch.disconnect()
+}
+
 /** The messenger: the app lock before the app, and in it the signed-in or the signed-out screens. */
 export function AppRoot() {
   const [signedIn, setSignedIn] = useState(isSignedIn)
@@ -42,6 +59,7 @@ export function AppRoot() {
   return (
     <>
       <div
+        ref={keepFieldInSight}
         className={unlocked ? styles.app : styles.hidden}
         aria-hidden={!unlocked || undefined}
         // Whoever fills in a form here is about to sign in.
