@@ -1,12 +1,13 @@
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
+import { firstScreenSize } from "./scripts/first-screen.ts"
 import { publicFiles, startPage } from "./scripts/site.ts"
 
 export default defineConfig({
   root: "client",
   publicDir: false,
   envDir: "..",
-  plugins: [react(), startPage(), publicFiles()],
+  plugins: [react(), startPage(), publicFiles(), firstScreenSize()],
   resolve: { tsconfigPaths: true },
   build: {
     outDir: process.env.VM_OUT_DIR ?? "../dist",
