@@ -125,6 +125,11 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
         setCaptcha("")
         setCaptchaRun((n) => n + 1)
       }
+      // The account is there, only its session did not begin: what is left is to sign in.
+      if (newCode) {
+        setNewCode(null)
+        switchTo("login")
+      }
       if (wait.current.switching) wait.current.switching = false
       else setError(message)
     } finally {
@@ -183,8 +188,7 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
       code={newCode.recovery_code ?? ""}
       emailStatus={newCode.email_status}
       onDone={() => {
-        setNewCode(null)
-        void run(() => Promise.resolve({ ...newCode, recovery_code: undefined }))
+        if (!busy) void run(() => Promise.resolve({ ...newCode, recovery_code: undefined }))
       }}
     />
   ) : checking ? (
