@@ -31,8 +31,6 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   expect(await page.evaluate(() => localStorage.vm_refresh)).toBeUndefined()
   await button("Я сохранил код").click()
   await expect(chats).toBeVisible()
-  await page.reload()
-  await expect(chats).toBeVisible()
 
   await settings.click()
   await page.getByRole("button", { name: /^Выйти Только/ }).click()
@@ -41,6 +39,7 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await page.getByLabel(/^Пароль/).fill("Дождь в Туле")
   await button("Войти").last().click()
   await expect(chats).toBeVisible()
+  await page.reload()
   await settings.click()
   await expect(page.getByText("Анна Соколова")).toBeVisible()
 })

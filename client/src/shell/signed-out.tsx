@@ -17,18 +17,24 @@ function readEntry(signedIn: boolean) {
 
 /** Belongs to the app root: a later sign-out finds the screens as they were. */
 export function useEntry(signedIn: boolean) {
-  const [{ invite, register, welcome: welcomeFirst, ref }] = useState(() => readEntry(signedIn))
+  const [{ invite: invited, register, welcome: welcomeFirst, ref }] = useState(() => readEntry(signedIn))
+  const [invite, setInvite] = useState(invited)
   const [welcome, setWelcome] = useState(welcomeFirst)
-  const [tab, setTab] = useState<"login" | "register">(register || invite ? "register" : "login")
+  const [tab, setTab] = useState<"login" | "register">(register || invited ? "register" : "login")
 
   useEffect(() => {
     if (ref !== null) {
       writeKey("vm_ref", ref)
       history.replaceState(history.state, "", location.pathname)
-    } else if (invite?.contact && !readKey("vm_ref")) writeKey("vm_ref", invite.name)
-  }, [ref, invite])
+    } else if (invited?.contact && !readKey("vm_ref")) writeKey("vm_ref", invited.name)
+  }, [ref, invited])
 
-  return { invite, welcome, setWelcome, tab, setTab }
+  /** Whoever signs out later has an account, and the invitation has been followed. */
+  const forget = () => {
+    setInvite(null)
+    setTab("login")
+  }
+  return { invite, welcome, setWelcome, tab, setTab, forget }
 }
 
 interface Props {
@@ -38,7 +44,7 @@ interface Props {
 }
 
 export function SignedOut({ entry, notice, onAuth }: Props) {
-  const { invite, welcome, setWelcome, tab, setTab } = entry
+  const { invite, welcome, setWelcome, tab, setTab, forget } = entry
   const goTo = (next: typeof tab) => {
     setTab(next)
     setWelcome(false)
@@ -52,7 +58,10 @@ export function SignedOut({ entry, notice, onAuth }: Props) {
     <AuthScreen
       notice={notice || invited}
       initialTab={tab}
-      onAuth={onAuth}
+      onAuth={() => {
+        forget()
+        onAuth()
+      }}
       onGetApp={isNative || !WelcomeScreen ? undefined : () => setWelcome(true)}
     />
   )
