@@ -111,6 +111,13 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
     }
   }
 
+  /** The wait itself ends with its next question. */
+  const stopWaiting = (switching: boolean) => {
+    wait.current = { cancelled: true, switching }
+    setPending(null)
+    setStage("")
+  }
+
   const run = async (job: () => Promise<AuthReply>) => {
     setError("")
     setStage("")
@@ -242,12 +249,10 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
                 trust={trust}
                 onTrust={setTrust}
                 onUseCode={() => {
-                  wait.current = { cancelled: true, switching: true }
+                  stopWaiting(true)
                   setWithCode(true)
                 }}
-                onCancel={() => {
-                  wait.current.cancelled = true
-                }}
+                onCancel={() => stopWaiting(false)}
               />
             )}
           </div>

@@ -1,6 +1,7 @@
 import { Field } from "@/core/ui/kit.ts"
 import { TrustDeviceBox } from "../trust-device-box.tsx"
 import css from "./auth.module.css"
+import { LoginInput } from "./login-input.tsx"
 import { PasswordInput } from "./password-input.tsx"
 import type { EntryForm } from "./register-fields.tsx"
 
@@ -19,15 +20,7 @@ export function LoginFields({ form, shown, onShow, onChange, withCode, onWithCod
   return (
     <>
       <Field label="Логин">
-        <input
-          className="input"
-          value={form.login}
-          required
-          autoCapitalize="none"
-          autoComplete="username"
-          spellCheck={false}
-          onChange={(event) => onChange({ login: event.target.value })}
-        />
+        <LoginInput value={form.login} onChange={(login) => onChange({ login })} />
       </Field>
       <Field label="Пароль">
         <PasswordInput
@@ -50,6 +43,7 @@ export function LoginFields({ form, shown, onShow, onChange, withCode, onWithCod
               maxLength={40}
               autoCapitalize="characters"
               autoComplete="one-time-code"
+              autoCorrect="off"
               spellCheck={false}
               placeholder="XXXXX-XXXXX-XXXXX-XXXXX"
               // biome-ignore lint/a11y/noAutofocus: whoever opens this field is about to type the code

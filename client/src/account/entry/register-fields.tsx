@@ -1,6 +1,7 @@
 import { Field, IconBtn } from "@/core/ui/kit.ts"
 import { PasswordStrengthMeter } from "../password-strength-meter.tsx"
 import css from "./auth.module.css"
+import { LoginInput } from "./login-input.tsx"
 import { PasswordInput } from "./password-input.tsx"
 import { MIN_PASSWORD_LENGTH, randomUsername } from "./register-rules.ts"
 
@@ -60,15 +61,7 @@ export function RegisterFields({ form, web, shown, onShow, onChange }: Props) {
           label="Логин для входа (секретный)"
           hint="Нужен только чтобы войти. Никому его не показывайте — в чатах вас видят по @имени."
         >
-          <input
-            className="input"
-            value={form.login}
-            required
-            autoCapitalize="none"
-            autoComplete="username"
-            spellCheck={false}
-            onChange={(event) => onChange({ login: event.target.value })}
-          />
+          <LoginInput value={form.login} onChange={(login) => onChange({ login })} />
         </Field>
         <Field label="@имя (публичное, для поиска)" hint="По нему вас находят друзья. Можно оставить случайное.">
           <span className={css.withButton}>
@@ -79,6 +72,7 @@ export function RegisterFields({ form, web, shown, onShow, onChange }: Props) {
               required
               autoCapitalize="none"
               autoComplete="off"
+              autoCorrect="off"
               spellCheck={false}
               onChange={(event) => onChange({ username: event.target.value.replace(/^@/, "") })}
             />
@@ -131,6 +125,7 @@ export function RegisterFields({ form, web, shown, onShow, onChange }: Props) {
             maxLength={33}
             autoCapitalize="none"
             autoComplete="off"
+            autoCorrect="off"
             spellCheck={false}
             placeholder="Промокод или @имя"
             onChange={(event) => onChange({ invitedBy: event.target.value.replace(/\s/g, "") })}

@@ -1,0 +1,20 @@
+interface Props {
+  value: string
+  onChange: (login: string) => void
+}
+
+/** The same name on both tabs: what is typed on one stands on the other. */
+export function LoginInput({ value, onChange }: Props) {
+  return (
+    <input
+      className="input"
+      value={value}
+      required
+      autoCapitalize="none"
+      autoComplete="username"
+      autoCorrect="off"
+      spellCheck={false}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  )
+}
