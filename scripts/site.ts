@@ -97,7 +97,7 @@ export function publicFiles(): Plugin {
         this.emitFile({ type: "asset", fileName, source: await standalone(file) })
       }
     },
-    async closeBundle() {
+    async writeBundle() {
       const found = await stat(PUBLIC).catch(() => null)
       if (found) await cp(PUBLIC, outDir, { recursive: true, filter: (source) => !source.endsWith(".ts") })
     },

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react"
+import { type ReactNode, useEffect, useId, useRef } from "react"
 import css from "./field.module.css"
 
 export interface FieldProps {
@@ -15,17 +15,36 @@ export interface FieldProps {
  * instead, or that tap presses the first of them.
  */
 export function Field({ label, children, hint, error }: FieldProps) {
+  const id = useId()
+  const field = useRef<HTMLLabelElement>(null)
+
+  // A screen reader would else read the hint, and the buttons beside the control, as part of its name.
+  useEffect(() => {
+    const control = field.current?.control
+    if (label) control?.setAttribute("aria-labelledby", `${id}label`)
+    if (error || hint) control?.setAttribute("aria-describedby", `${id}hint`)
+    else control?.removeAttribute("aria-describedby")
+  })
+
   return (
     // biome-ignore lint/a11y/noLabelWithoutControl: the control is among the children
-    <label className={css.field} data-invalid={error ? "" : undefined}>
-      {label && <span className={css.label}>{label}</span>}
+    <label ref={field} className={css.field} data-invalid={error ? "" : undefined}>
+      {label && (
+        <span id={`${id}label`} className={css.label}>
+          {label}
+        </span>
+      )}
       {children}
       {error ? (
-        <span className={css.error} role="alert">
+        <span id={`${id}hint`} className={css.error} role="alert">
           {error}
         </span>
       ) : (
-        hint && <span className={css.hint}>{hint}</span>
+        hint && (
+          <span id={`${id}hint`} className={css.hint}>
+            {hint}
+          </span>
+        )
       )}
     </label>
   )
