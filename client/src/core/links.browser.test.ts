@@ -92,6 +92,8 @@ test("html becomes plain text", () => {
   ).toBe("Счёт\n5 < 6 &lt; 😀 &#x41; &#99999999; &copy; &constructor;\nтут (https://a.example/?b) https://b.example")
   expect(htmlToPlain("2 < 3 и 5 > 4")).toBe("2 < 3 и 5 > 4")
   expect(htmlToPlain(null)).toBe("")
+  // A pattern for whole links takes minutes for this.
+  expect(htmlToPlain("<a href='".repeat(2000))).toContain("href")
 })
 
 test("links of a text end before its punctuation", () => {

@@ -12,16 +12,24 @@ const HTML_ENTITIES = new Map([
   ["apos", "'"],
   ["nbsp", " "],
 ])
-const TAG = /<\/?[a-z][^>]*>/gi
+const TAG = /<\/?[a-z][^<>]*>/gi
 
+/** Tells the address of the link that ends with this part. */
+function spellLink(part: string): string {
+  const [tag, attributes = ""] = /<a(\s[^<>]*)>/i.exec(part) ?? []
+  const [, , href] = /\shref\s*=\s*(["'])(.*?)\1/is.exec(attributes) ?? []
+  if (!tag || !href) return part
+  const [before = "", ...inner] = part.split(tag)
+  const text = inner.join(tag)
+  return before + (text.replace(TAG, "").trim() === href ? href : `${text} (${href})`)
+}
+
+/** Anybody can send any text: no step may look through all of it for each of its tags. */
 export function htmlToPlain(html: string | null | undefined): string {
-  return (html ?? "")
-    .replace(/<br\s*\/?>/gi, "\n")
-    .replace(
-      /<a\s(?:[^>]*?\s)?href\s*=\s*(["'])(.*?)\1[^>]*>(.*?)<\/a>/gis,
-      (_, _quote, href: string, inner: string) =>
-        inner.replace(TAG, "").trim() === href ? href : `${inner} (${href})`,
-    )
+  const parts = (html ?? "").replace(/<br\s*\/?>/gi, "\n").split(/<\/a>/i)
+  const rest = parts.pop()!
+  return [...parts.map(spellLink), rest]
+    .join("")
     .replace(TAG, "")
     .replace(/&(?:#(\d+)|([a-z]+));/gi, (written, code?: string, name?: string) => {
       if (name) return HTML_ENTITIES.get(name.toLowerCase()) ?? written
@@ -31,8 +39,7 @@ export function htmlToPlain(html: string | null | undefined): string {
 
 /** The web addresses of a text, without the punctuation that ends a sentence. */
 export function linksIn(text: string): string[] {
-  const links = text.match(/https?:\/\/[^\s<>"')\]]*/g) ?? []
-  return [...new Set(links)].map((link) => link.replace(/[.,!?;:»]+$/, ""))
+  return [...new Set(text.match(/https?:\/\/(?:[^\s<>"')\]]*[^\s<>"')\].,!?;:»])?/g))]
 }
 
 /** What a bot's button may open, normalised; null for anything that could run in the page or on the device. */

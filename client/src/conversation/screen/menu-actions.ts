@@ -1,4 +1,5 @@
 import { api } from "@/core/api.ts"
+import { openOutside } from "@/core/link-safety.ts"
 import { copyToClipboard, internalRoute, openInternal } from "@/core/links.ts"
 import { loadMessageMedia } from "@/core/media-vault.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
@@ -18,7 +19,7 @@ export async function copy({ toast }: OpenScreen, text: string, done: string): P
 }
 
 export function openLink(link: string): void {
-  if (!openInternal(internalRoute(link))) window.open(link, "_blank", "noopener,noreferrer")
+  if (!openInternal(internalRoute(link))) void openOutside(link)
 }
 
 function fileOf({ conversation }: OpenScreen, message: MediaMessage): Promise<Blob> {

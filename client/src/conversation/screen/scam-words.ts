@@ -1,9 +1,13 @@
 import { linkRisk } from "@/core/link-safety.ts"
+import { linksIn } from "@/core/links.ts"
 
 export type ScamCategory = "code" | "bank" | "money" | "invest" | "prize" | "link"
 
-/** Word characters of any script: `\w` knows the Latin ones alone. */
-const W = String.raw`[\p{L}\p{N}_]*`
+/**
+ * Word characters of any script: `\w` knows the Latin ones alone. No ending is longer, and without a limit a stranger's
+ * text of nothing but stems would hold up the page.
+ */
+const W = String.raw`[\p{L}\p{N}_]{0,20}`
 const stems = (words: string) => `(?:${words.replaceAll(" ", "|")})${W}`
 const pattern = (...parts: string[]) => new RegExp(parts.join("|"), "iu")
 
@@ -64,8 +68,7 @@ const SCAM_ADVICE: Record<ScamCategory, string> = {
   link: "Не открывайте ссылки от незнакомых и не вводите там пароли и данные карты.",
 }
 
-const hasRiskyLink = (text: string) =>
-  (text.match(/https?:\/\/[^\s<>"')\]]+/gi) ?? []).some((link) => linkRisk(link.replace(/[.,!?;:»]+$/, "")) !== null)
+const hasRiskyLink = (text: string) => linksIn(text).some((link) => linkRisk(link) !== null)
 
 /** What a text has in common with those of swindlers. */
 export function scamCategories(text: string): ScamCategory[] {
