@@ -1,5 +1,5 @@
 import type { ChatKey } from "./chat-keys.ts"
-import { runSealer, type SealerAnswer, type SealerJob } from "./file-sealer.worker.ts"
+import { runSealer, type SealerAnswer, type SealerJob, type VaultSeal } from "./file-sealer.worker.ts"
 
 /** Bytes that the page seals itself: it takes less time than a frame. */
 const SMALL = 1_048_576
@@ -28,8 +28,12 @@ async function run(job: SealerJob, signal?: AbortSignal): Promise<Blob> {
 
 /** Seals a file of any size without holding up the page. */
 export const sealFile = (key: Uint8Array, file: Blob, signal?: AbortSignal): Promise<Blob> =>
-  run({ keys: [new Uint8Array(key)], file }, signal)
+  run({ seal: [new Uint8Array(key)], file }, signal)
 
 /** Opens it with whichever key of the chat fits. */
 export const openFile = (key: ChatKey, file: Blob, mime: string, signal?: AbortSignal): Promise<Blob> =>
-  run({ keys: key.ring, file, openAs: mime }, signal)
+  run({ seal: key.ring, file, openAs: mime }, signal)
+
+export const sealForVault = (seal: VaultSeal, file: Blob): Promise<Blob> => run({ seal, file })
+export const openFromVault = (seal: VaultSeal, file: Blob, mime: string): Promise<Blob> =>
+  run({ seal, file, openAs: mime })

@@ -1,8 +1,14 @@
 import { aeadDecrypt, aeadEncrypt, type Bytes } from "./crypto.ts"
 
+/** AES-GCM, as the files that this device keeps are sealed. */
+export interface VaultSeal {
+  key: CryptoKey
+  iv: Bytes
+}
+
 export interface SealerJob {
-  /** Sealed with the first one, opened with whichever fits. */
-  keys: Uint8Array[]
+  /** Keys of a chat: sealed with the first one, opened with whichever fits. */
+  seal: Uint8Array[] | VaultSeal
   file: Blob
   /** Type of the opened file; none: it is to be sealed. */
   openAs?: string
@@ -22,10 +28,15 @@ function open(keys: Uint8Array[], bytes: Bytes): Bytes {
   throw failure
 }
 
-export async function runSealer({ keys, file, openAs }: SealerJob): Promise<Blob> {
-  const bytes = new Uint8Array(await file.arrayBuffer())
-  if (openAs !== undefined) return new Blob([open(keys, bytes)], { type: openAs })
-  return new Blob([aeadEncrypt(keys[0]!, bytes)], { type: "application/octet-stream" })
+async function convert({ seal, openAs }: SealerJob, bytes: Bytes): Promise<BlobPart> {
+  const opens = openAs !== undefined
+  if (Array.isArray(seal)) return opens ? open(seal, bytes) : aeadEncrypt(seal[0]!, bytes)
+  return crypto.subtle[opens ? "decrypt" : "encrypt"]({ name: "AES-GCM", iv: seal.iv }, seal.key, bytes)
+}
+
+export async function runSealer(job: SealerJob): Promise<Blob> {
+  const bytes = new Uint8Array(await job.file.arrayBuffer())
+  return new Blob([await convert(job, bytes)], { type: job.openAs ?? "application/octet-stream" })
 }
 
 // The page imports this file too, for small files.

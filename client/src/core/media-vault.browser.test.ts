@@ -49,6 +49,15 @@ test("two accounts keep their own copy of one message's file, sealed", async () 
   }
 })
 
+test("a large file is kept sealed as well", async () => {
+  const text = "Анна".repeat(200_000)
+  await tab.storeMedia(1, file(text), "image/webp")
+  await restartAs(anna)
+  expect((await read(1)) === text).toBe(true)
+  const kept = await tab.idb.get<{ bytes: Blob }>("media", [anna.user.identity_pub!, 1])
+  expect((await kept!.bytes.text()).includes("Анна")).toBe(false)
+})
+
 test("older entries are read, listed for whom they belong to, and sealed on the way", async () => {
   const plain = { bytes: new TextEncoder().encode("old"), mime: "image/png", at: 5, chat: 2, size: 3 }
   await tab.idb.set("media", 1, plain)

@@ -2,7 +2,7 @@ import type { Message } from "@contract/message.ts"
 import { api } from "./api.ts"
 import type { ChatKey } from "./chat-keys.ts"
 import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom } from "./crypto.ts"
-import { openFile } from "./file-sealer.ts"
+import { openFile, openFromVault, sealForVault } from "./file-sealer.ts"
 import { idb, type Store, transact } from "./local-db.ts"
 import { noTrace } from "./lock-config.ts"
 import { mediaUrl } from "./mirrors.ts"
@@ -43,7 +43,8 @@ export interface MediaFile {
 interface MediaVaultEntry {
   owner?: string
   iv?: Bytes
-  bytes: Bytes
+  /** A blob when they are many: the page would stand still while the database copies them. */
+  bytes: Bytes | Blob
   mime: string
   at?: number
   chat?: number | null
@@ -67,6 +68,8 @@ interface Owner {
   priv: Uint8Array
   pub: string
 }
+
+const MANY_BYTES = 1_048_576
 
 let owner: Owner | null = null
 let opening: Promise<Vault> | null = null
@@ -158,8 +161,9 @@ async function seal(vault: Vault, id: number, { file, chat, at }: MediaFile, onl
   writes.set(id, write)
   try {
     const iv = crypto.getRandomValues(new Uint8Array(12))
-    const sealed = await crypto.subtle.encrypt({ name: "AES-GCM", iv }, vault.key, await file.arrayBuffer())
-    const entry = { owner: vault.id, iv, bytes: new Uint8Array(sealed), mime: file.type, at, chat, size: file.size }
+    const sealed = await sealForVault({ key: vault.key, iv }, file)
+    const bytes = sealed.size > MANY_BYTES ? sealed : new Uint8Array(await sealed.arrayBuffer())
+    const entry = { owner: vault.id, iv, bytes, mime: file.type, at, chat, size: file.size }
     const stored = await transact(["media"], async (media) => {
       if (writes.get(id) !== write || noTrace()) return false
       if (onlyOverBare && !(await media.getKey(id))) return false
@@ -233,11 +237,8 @@ export async function getStoredMedia(id: number): Promise<Blob | null> {
     const own = vault ? await idb.get<MediaVaultEntry>("media", [vault.id, id]) : undefined
     const entry = own ?? (await idb.get<MediaVaultEntry>("media", id))
     if (!entry || (entry.iv && entry.owner !== vault?.id)) return null
-    const bytes =
-      entry.iv && vault
-        ? await crypto.subtle.decrypt({ name: "AES-GCM", iv: entry.iv }, vault.key, entry.bytes)
-        : entry.bytes
-    const file = new Blob([bytes], { type: entry.mime })
+    const stored = new Blob([entry.bytes], { type: entry.mime })
+    const file = entry.iv && vault ? await openFromVault({ key: vault.key, iv: entry.iv }, stored, entry.mime) : stored
     const item = { file, chat: entry.chat ?? null, at: entry.at ?? 0 }
     if (!own && vault) void seal(vault, id, item, true).catch(() => {})
     return file
@@ -337,7 +338,7 @@ async function describeBare(id: number): Promise<BareInfo | null> {
   return transact(["media"], async (media) => {
     const entry: MediaVaultEntry | undefined = await media.get(id)
     if (!entry) return null
-    const { bytes, chat = null, at = 0, size = bytes?.length ?? 0 } = entry
+    const { bytes, chat = null, at = 0, size = (bytes as Bytes | undefined)?.length ?? 0 } = entry
     const info = { id, chat, size, at, owner: entry.iv ? (entry.owner ?? "") : null }
     await media.put(info, infoKey("", id))
     return info
