@@ -12,7 +12,8 @@
   const isSeen = (selector) => document.querySelector(selector)?.checkVisibility() === true
 
   const tasks = []
-  new PerformanceObserver((list) => tasks.push(...list.getEntries())).observe({ type: "longtask", buffered: true })
+  const watcher = new PerformanceObserver((list) => tasks.push(...list.getEntries()))
+  watcher.observe({ type: "longtask", buffered: true })
 
   const keys = []
   window.probe = {
@@ -20,8 +21,10 @@
     painted: (selector) => painted(() => isSeen(selector)),
 
     /** The longest task that began since then; those under 50 ms count as none. */
-    longestTask: (since = 0) =>
-      Math.max(0, ...tasks.filter(({ startTime }) => startTime >= since).map(({ duration }) => duration)),
+    longestTask(since = 0) {
+      tasks.push(...watcher.takeRecords())
+      return Math.max(0, ...tasks.filter(({ startTime }) => startTime >= since).map(({ duration }) => duration))
+    },
 
     /** Frames from the next click to the one that shows it. */
     async framesAfterClick(selector) {

@@ -10,12 +10,13 @@ const KB = 1000
 
 /** What the page has asked for so far, of scripts and styles. */
 function countBytes(page: Page) {
-  const asked: Promise<number>[] = []
+  const asked = new Map<string, Promise<number>>()
   page.on("request", (request) => {
     if (!["script", "stylesheet"].includes(request.resourceType())) return
-    asked.push(request.response().then(async (response) => compressedSize(await response!.body())))
+    const size = async () => compressedSize(await (await request.response())!.body())
+    if (!asked.has(request.url())) asked.set(request.url(), size())
   })
-  return async () => (await Promise.all(asked)).reduce((sum, bytes) => sum + bytes, 0) / KB
+  return async () => (await Promise.all(asked.values())).reduce((sum, bytes) => sum + bytes, 0) / KB
 }
 
 export async function measureSizes({ open, world }: Stage): Promise<Figure[]> {
