@@ -1,4 +1,5 @@
-import { useState } from "react"
+import { useLayoutEffect, useState } from "react"
+import { createRoot } from "react-dom/client"
 import { expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { render } from "vitest-browser-react"
@@ -152,6 +153,21 @@ test("a screen that didn't load or broke says so and can be tried again", async 
   }
   await expect.element(page.getByText("Привет, Анна")).toBeVisible()
   expect(load).toHaveBeenCalledTimes(3)
+})
+
+test("a lazy screen that arrives while it is first drawn shows itself", async () => {
+  const Lazy = lazyScreen(async () => () => <p>Готово</p>)
+  const Early = () => {
+    useLayoutEffect(() => void Lazy.preload())
+    return <Lazy />
+  }
+  const place = document.body.appendChild(document.createElement("div"))
+  const root = createRoot(place)
+  // Not by the test library: it runs the effects before anything can arrive.
+  root.render(<Early />)
+  await expect.element(page.getByText("Готово")).toBeVisible()
+  root.unmount()
+  place.remove()
 })
 
 function Viewer({ src, onZoom }: { src: string; onZoom: (zoomed: boolean) => void }) {

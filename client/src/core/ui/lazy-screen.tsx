@@ -44,8 +44,10 @@ export function lazyScreen<P extends object>(
     const [, redraw] = useState(0)
     const [error, setError] = useState<Error>()
     const frame = useContext(LazyFrame)
+    // As it was drawn: got ready before the effect ran, it would never be drawn again.
+    const Ready = ready
     useEffect(() => {
-      if (ready || error) return
+      if (Ready || error) return
       let wanted = true
       preload().then(
         () => wanted && redraw((count) => count + 1),
@@ -54,11 +56,10 @@ export function lazyScreen<P extends object>(
       return () => {
         wanted = false
       }
-    }, [error])
+    }, [Ready, error])
 
     if (frame) {
       if (error) throw error
-      const Ready = ready
       return Ready ? (
         <LazyFrame value={null}>
           <Ready {...props} />
@@ -71,8 +72,7 @@ export function lazyScreen<P extends object>(
     const { onBack, onClose } = props as { onBack?: () => void; onClose?: () => void }
     const failure = (retry: () => void) => <Failure overlay={overlay} onLeave={onBack ?? onClose} onRetry={retry} />
     if (error) return failure(() => setError(undefined))
-    if (!ready) return overlay ? <Layer>{WAITING_ABOVE}</Layer> : WAITING
-    const Ready = ready
+    if (!Ready) return overlay ? <Layer>{WAITING_ABOVE}</Layer> : WAITING
     return (
       <Guard failure={failure}>
         <Ready {...props} />
