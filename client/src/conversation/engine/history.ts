@@ -118,8 +118,8 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
     /** What this device kept, until the server has answered. */
     async showKept() {
       const rows = await cache.read()
-      // The newest page was faster.
-      if (!isBehind || rows.length === 0) return
+      // The newest page was faster, or the server shows nothing of the chat now.
+      if (!isBehind || get().gate || rows.length === 0) return
       const now = Date.now()
       const kept = rows.map((row) => mapMessage(row, get().chatKey) as ServerChatMessage)
       const fresh = kept.filter((message) => !isExpired(message, now) && !chat.isGone(message))
