@@ -15,7 +15,7 @@ const seconds = (ago: number) => new Date(Date.now() - ago * 1000).toISOString()
 /** A chat whose engine answers when the test says so. */
 function open(record: Partial<Chat>, { messages = [] as ChatMessage[], loading = false, loadError = false } = {}) {
   const chat = { id: 5, name: "Чат", ...record } as Chat
-  const engine = createStore(() => ({ messages, loading, loadError }))
+  const engine = createStore(() => ({ messages, loading, loadError, hasMore: false }))
   const sent: { text: string; options?: SendOptions; fail: (reason?: string) => Promise<void> }[] = []
   const take = (text: string, options?: SendOptions) =>
     new Promise<void>((_, reject) => {
@@ -56,19 +56,29 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers())
 
 test("a post that failed comes back whole: a second try must not go out free for all", async () => {
-  const { composer, sent, say, state, toasts } = open({ type: "channel", adult: true, my_role: "admin" })
+  const chat = { type: "channel", adult: true, my_role: "admin" } as const
+  const messages = [message(7, "вопрос")]
+  const { composer, sent, say, state, toasts, close } = open(chat, { messages })
   composer.setState({ access: { price: 3 } })
-  composer.startReply(message(7, "вопрос"))
+  composer.startReply(messages[0]!)
   say("Платный пост")
   expect([state().text, state().replyTarget, state().access, getDraft(5)]).toEqual(["", null, null, ""])
   await sent[0]!.fail()
   expect(toasts).toEqual(["Нет соединения с сервером"])
   expect([state().text, state().replyTarget?.id, getDraft(5)]).toEqual(["Платный пост", 7, "Платный пост"])
-  composer.submitComposer()
-  expect(sent[1]).toMatchObject({ text: "Платный пост", options: { replyToId: 7, access: { price: 3 } } })
+  close()
+  const again = open(chat, { messages })
+  again.composer.submitComposer()
+  // With the same key the server posts it once, whatever became of the first try.
+  const { idemKey } = sent[0]!.options!
+  expect(again.sent[0]).toMatchObject({
+    text: "Платный пост",
+    options: { replyToId: 7, access: { price: 3 }, idemKey },
+  })
+  expect([again.state().text, getDraft(5)]).toEqual(["", ""])
 })
 
-test("what was typed since the failed post stays; the post comes back after it, or on the next visit", async () => {
+test("what was typed since the failed post stays; the post comes back after it, also on the next visit", async () => {
   const { composer, sent, say, state, close } = open({ type: "channel", can_post: true })
   say("первый")
   say("второй")
@@ -79,9 +89,14 @@ test("what was typed since the failed post stays; the post comes back after it, 
   composer.submitComposer()
   expect([state().text, getDraft(5)]).toEqual(["первый", "первый"])
   close()
-  expect(getDraft(5)).toBe("первый\nвторой")
+  const again = open({ type: "channel", can_post: true })
+  expect(again.state().text).toBe("первый")
+  again.composer.submitComposer()
+  expect(again.state().text).toBe("второй")
+  again.composer.submitComposer()
+  // Sent from a screen that is closed by now.
   await sent[2]!.fail()
-  expect(getDraft(5)).toBe("первый\nвторой\nтретий")
+  expect(again.state().text).toBe("третий")
 })
 
 test("in an encrypted chat the failed message is in the list, and not in the field too", async () => {
@@ -91,26 +106,33 @@ test("in an encrypted chat the failed message is in the list, and not in the fie
   expect([state().text, toasts.length]).toEqual(["", 1])
 })
 
-test("an edit leaves the draft alone, and a failed one can be gone on with", async () => {
-  const { composer, sent, state } = open({ type: "direct" })
+test("an edit leaves the draft alone, and a failed one can be gone on with, also on the next visit", async () => {
+  const messages = [message(9, "старый текст")]
+  const { composer, sent, state, close } = open({ type: "direct" }, { messages })
   composer.changeComposerText("черновик ")
-  composer.startEdit(message(9, "старый текст"))
+  composer.startEdit(messages[0]!)
   expect([state().text, getDraft(5)]).toEqual(["старый текст", "черновик "])
   composer.changeComposerText("новый текст")
   composer.submitComposer()
   expect([sent[0]!.text, state().edited, state().text]).toEqual(["9 → новый текст", null, "черновик "])
   await sent[0]!.fail()
   expect([state().edited?.id, state().text, getDraft(5)]).toEqual([9, "новый текст", "черновик "])
-  composer.cancelReplyOrEdit()
-  expect([state().edited, state().text]).toEqual([null, "черновик "])
+  close()
 
-  composer.startEdit(message(9, "старый текст"))
-  composer.submitComposer()
-  composer.changeComposerText("черновик, дальше")
-  await sent[1]!.fail()
-  expect([state().edited, state().text]).toEqual([null, "черновик, дальше"])
-  composer.submitComposer()
-  expect([state().edited?.id, state().text]).toEqual([9, "старый текст"])
+  const again = open({ type: "direct" }, { messages: [], loading: true })
+  expect([again.state().edited, again.state().text]).toEqual([null, "черновик "])
+  again.engine.setState({ loading: false, messages })
+  expect([again.state().edited?.id, again.state().text]).toEqual([9, "новый текст"])
+  again.composer.cancelReplyOrEdit()
+  expect([again.state().edited, again.state().text]).toEqual([null, "черновик "])
+
+  again.composer.startEdit(messages[0]!)
+  again.composer.submitComposer()
+  again.composer.changeComposerText("черновик, дальше")
+  await again.sent[0]!.fail()
+  expect([again.state().edited, again.state().text]).toEqual([null, "черновик, дальше"])
+  again.composer.submitComposer()
+  expect([again.state().edited?.id, again.state().text]).toEqual([9, "старый текст"])
 })
 
 test("the draft's reply waits for the history, and goes when its message is gone", () => {
@@ -125,6 +147,16 @@ test("the draft's reply waits for the history, and goes when its message is gone
   expect(getDraftReply(5)).toBe(7)
   open({ type: "direct" }, { messages: [message(9, "новое")] }).close()
   expect(getDraftReply(5)).toBeNull()
+})
+
+test("the answer to a message that is deleted meanwhile shows it no longer; one that is only out of reach stays", () => {
+  const [old, question, last] = [message(3, "давно"), message(7, "вопрос"), message(9, "новое")]
+  const { composer, engine, state } = open({ type: "direct" }, { messages: [old, question, last] })
+  composer.startReply(question)
+  engine.setState({ messages: [last], hasMore: true })
+  expect(state().replyTarget?.id).toBe(7)
+  engine.setState({ messages: [old, last] })
+  expect([state().replyTarget, getDraftReply(5)]).toEqual([null, null])
 })
 
 test("slow mode keeps the text and tells how long; stickers and administrators pass", () => {

@@ -1,17 +1,19 @@
 import type { Chat } from "@contract/chat.ts"
 import type { PostAccess } from "@contract/message.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
+import { type ApiError, newIdempotencyKey } from "@/core/api.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import { tellFailure } from "@/core/use-action.ts"
 import type { AppStore } from "@/core/use-app.ts"
 import { listen } from "@/core/window-events.ts"
-import type { Conversation, SendOptions } from "../engine/conversation.ts"
+import type { Conversation, ConversationState, SendOptions } from "../engine/conversation.ts"
 import { isBotOrChannel, isChatAdmin } from "../shared/chat-rights.ts"
 import { STICKER_PREFIX } from "../shared/copy-text.ts"
 import { getDraft, getDraftReply, setDraft, setDraftReply } from "../shared/drafts.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { previewText } from "../shared/preview-text.ts"
 import { slowModeLeft } from "./slow-mode.ts"
+import { getUnsent, setUnsent, type Unsent } from "./unsent.ts"
 
 const TYPING_STOP_MS = 1500
 /** The menu that led here gives the focus back first. */
@@ -53,8 +55,8 @@ interface ComposerOptions {
   followBottom: () => void
 }
 
-/** What failed to go out and is shown nowhere else: a new message, or the new text of an old one. */
-type Unsent = ComposerState
+/** Of the chats that are open, by id: a send may fail after its chat was closed and opened again. */
+const takers = new Map<number, () => void>()
 
 export function createComposer({ app, chat, conversation, toast, followBottom }: ComposerOptions): Composer {
   const { chatId } = conversation
@@ -66,14 +68,14 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   }))
   const { getState: get, setState: set } = store
   const field: Composer["field"] = { current: null }
-  const unsent: Unsent[] = []
   /** The reply that the draft was written to; its message may still be on its way. */
   let draftReply = getDraftReply(chatId)
   /** Whether the person changed the text since it was last put into the field. */
   let touched = false
+  /** What is in the field since it failed to go out. It stays stored until the person goes on with it. */
+  let failed: Unsent | undefined
   let typing: ReturnType<typeof setTimeout> | undefined
   let focusing: ReturnType<typeof setTimeout> | undefined
-  let open = false
 
   const focus = () => field.current?.focus({ preventScroll: true })
   const focusSoon = () => {
@@ -107,52 +109,77 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     bringBack()
   }
 
+  const takeFailed = () => {
+    const taken = failed
+    failed = undefined
+    if (taken) {
+      setUnsent(
+        chatId,
+        getUnsent(chatId).filter(({ key }) => key !== taken.key),
+      )
+    }
+    return taken
+  }
+
+  /** Messages around it are loaded, and it isn't there. */
+  const isGone = (id: number) => {
+    const { messages, loading, loadError, hasMore } = conversation.getState()
+    if (loading || loadError || messages.length === 0 || messages.some((message) => message.id === id)) return false
+    return !hasMore || messages.some((message) => hasServerId(message) && message.id < id)
+  }
+
   /** The oldest of what failed, once nothing that the person wrote since then is in its way. */
   function bringBack() {
-    const now = get()
-    const [last] = unsent
-    // A draft that an edit covers stays stored, and comes back after it.
-    const isFree = last?.edited ? !now.replyTarget && (!touched || !now.text.trim()) : !now.text.trim()
-    if (!last || now.edited || !isFree) return
-    unsent.shift()
-    const { text, edited } = last
-    touched = false
-    if (edited) return set({ text, edited })
-    setDraft(chatId, text)
-    set({ text, access: now.access ?? last.access })
-    if (!now.replyTarget) setReply(last.replyTarget)
+    const { text: typed, edited: editing, replyTarget, access: chosen } = get()
+    if (editing) return
+    for (const unsent of getUnsent(chatId)) {
+      const { text, edited: id, reply, access = null } = unsent
+      // The new text of a message that was deleted meanwhile can only become a new message.
+      const edited = id && !isGone(id) ? conversation.getState().messages.find((message) => message.id === id) : null
+      const isThere = !edited && !touched && typed === text
+      // A draft that an edit covers stays stored, and comes back after it.
+      const isFree = !replyTarget && !chosen && (!typed.trim() || (edited && !touched))
+      if (edited === undefined || !(isThere || isFree)) continue
+      failed = unsent
+      touched = false
+      set({ text, edited, access })
+      if (edited) return
+      setDraft(chatId, text)
+      setDraftReply(chatId, reply)
+      draftReply = reply ?? null
+      return findDraftReply()
+    }
   }
 
-  const giveBack = (last: Partial<Unsent> & Pick<Unsent, "text">) => {
-    unsent.push({ edited: null, replyTarget: null, access: null, ...last })
-    if (open) bringBack()
-    else keepUnsent()
+  const giveBack = (text: string, error: unknown, { key, ...more }: Omit<Unsent, "text">) => {
+    const isAnswered = Boolean((error as ApiError).status)
+    setUnsent(chatId, [...getUnsent(chatId), { key: isAnswered ? newIdempotencyKey() : key, text, ...more }])
+    const take = takers.get(chatId)
+    if (take) take()
+    // The chat list tells of it.
+    else if (!more.edited && !getDraft(chatId)) setDraft(chatId, text)
   }
 
-  /** For the next time the chat is opened. */
-  function keepUnsent() {
-    const texts = unsent.splice(0).filter(({ edited }) => !edited)
-    setDraft(chatId, [getDraft(chatId), ...texts.map(({ text }) => text)].filter(Boolean).join("\n"))
-  }
-
-  const send = async (text: string, options: SendOptions, replyTarget: ChatMessage | null) => {
+  const send = async (text: string, options: SendOptions, key = newIdempotencyKey()) => {
     followBottom()
     try {
-      await conversation.sendText(text, options)
+      await conversation.sendText(text, { ...options, idemKey: key })
     } catch (error) {
       tellFailure(toast, error)
       // In an encrypted chat the message stays in the list, with a way to send it again.
-      if (isBotOrChannel(chat())) giveBack({ text, replyTarget, access: options.access ?? null })
+      const { replyToId: reply, access } = options
+      if (isBotOrChannel(chat())) giveBack(text, error, { key, reply, access })
     }
   }
 
   const saveEdit = async (message: ChatMessage, text: string) => {
+    takeFailed()
     endEdit()
     try {
       await conversation.editMessage(message, text)
     } catch (error) {
       tellFailure(toast, error)
-      giveBack({ text, edited: message })
+      giveBack(text, error, { key: newIdempotencyKey(), edited: Number(message.id) })
     }
   }
 
@@ -185,12 +212,15 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   const changeComposerText = (text: string) => {
     touched = true
     set({ text })
-    if (!get().edited) setDraft(chatId, text)
+    if (!get().edited) {
+      takeFailed()
+      setDraft(chatId, text)
+    }
     markTyping()
   }
 
   /** The answered message may come with the history, or be gone. */
-  const findDraftReply = () => {
+  function findDraftReply() {
     if (draftReply === null) return
     const { messages, loading, loadError } = conversation.getState()
     const replyTarget = messages.find(({ id }) => id === draftReply)
@@ -198,6 +228,14 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       draftReply = null
       set({ replyTarget })
     } else if (!loading && !loadError && messages.length > 0) setReply(null)
+  }
+
+  const follow = (state: ConversationState, old: ConversationState) => {
+    findDraftReply()
+    const { replyTarget } = get()
+    if (replyTarget && hasServerId(replyTarget) && isGone(replyTarget.id)) setReply(null)
+    // The message that a failed edit belongs to may have come with the history.
+    if (old.loading && !state.loading) bringBack()
   }
 
   return {
@@ -217,13 +255,19 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     startEdit(message) {
       setReply(null)
       touched = false
+      failed = undefined
       set({ edited: message, text: message.payload.text ?? "" })
       focusSoon()
     },
 
     cancelReplyOrEdit() {
-      if (get().edited) endEdit()
-      else setReply(null)
+      if (get().edited) {
+        takeFailed()
+        endEdit()
+      } else {
+        setReply(null)
+        bringBack()
+      }
     },
 
     insertEmoji(emoji) {
@@ -247,7 +291,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       set({ text: "" })
       setDraft(chatId, "")
       setReply(null)
-      void send(text, options, replyTarget)
+      void send(text, options, takeFailed()?.key)
       bringBack()
     },
 
@@ -263,21 +307,21 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     },
 
     start() {
-      open = true
+      bringBack()
       findDraftReply()
+      takers.set(chatId, bringBack)
       const stops = [
-        conversation.subscribe(findDraftReply),
+        conversation.subscribe(follow),
         listen("vm:focus-composer", () => {
           if (!get().text) set({ text: getDraft(chatId) })
           focusSoon()
         }),
       ]
       return () => {
-        open = false
+        if (takers.get(chatId) === bringBack) takers.delete(chatId)
         for (const stop of stops) stop()
         clearTimeout(focusing)
         stopTyping()
-        keepUnsent()
       }
     },
   }

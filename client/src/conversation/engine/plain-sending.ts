@@ -15,7 +15,10 @@ export function createPlainSending(chat: OpenChat, { track }: Uploads) {
 
   return {
     sendPlainText: (content: string, options: SendOptions) =>
-      post({ body: { type: "text", content, ...wireFields(options), ...paidPostFields(options.access) } }),
+      post({
+        body: { type: "text", content, ...wireFields(options), ...paidPostFields(options.access) },
+        idemKey: options.idemKey,
+      }),
 
     sendPlainPoll: (content: string, poll: object, access?: PostAccess | null) =>
       post({ body: { type: "text", content, poll, ...paidPostFields(access) } }),
