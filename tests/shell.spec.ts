@@ -237,3 +237,18 @@ test("starts also where the browser forbids storage", async ({ page }) => {
   await page.goto(site.origin)
   await expect(button(page, "Войти")).toBeVisible()
 })
+
+test("stays closed while the lock's settings can't be read", async ({ page }) => {
+  await signUpWithPin(page)
+  await page.addInitScript(() => {
+    if (!localStorage.getItem("repaired")) IDBFactory.prototype.open = () => new EventTarget() as IDBOpenDBRequest
+  })
+  await page.clock.install()
+  await page.reload()
+  await page.clock.runFor(10_000)
+  await expect(page.getByText("Данные не открываются")).toBeVisible()
+  await expect(page.getByRole("navigation")).toHaveCount(0)
+  await page.evaluate(() => localStorage.setItem("repaired", "yes"))
+  await button(page, "Перезагрузить").click()
+  await expect(page.getByText("Введите PIN-код")).toBeVisible()
+})

@@ -7,6 +7,7 @@ import styles from "./app-root.module.css"
 import { CalculatorDisguise } from "./disguise/calculator-disguise.tsx"
 import { NotesDisguise } from "./disguise/notes-disguise.tsx"
 import { ErrorBoundary } from "./error-boundary.tsx"
+import { NoStorage } from "./no-storage.tsx"
 import { ShellSkeleton } from "./shell-skeleton.tsx"
 import { SignedOut, useEntry } from "./signed-out.tsx"
 import { preload, slots } from "./slots.ts"
@@ -41,7 +42,7 @@ export function AppRoot() {
   const [signedIn, setSignedIn] = useState(isSignedIn)
   const [notice, setNotice] = useState("")
   const entry = useEntry(signedIn)
-  const { config, setConfig, unlocked, view, lock, unlock, onCallChange } = useLockGate(signedIn)
+  const { config, unreadable, setConfig, unlocked, view, lock, unlock, onCallChange } = useLockGate(signedIn)
 
   useEffect(() => onAuthChange(() => setSignedIn(getAccessToken() !== null || isSignedIn())), [])
 
@@ -55,7 +56,15 @@ export function AppRoot() {
     setSignedIn(true)
   }, [])
 
-  if (!config) return null
+  if (!config) {
+    return (
+      unreadable && (
+        <div className={styles.app}>
+          <NoStorage />
+        </div>
+      )
+    )
+  }
   return (
     <>
       <div

@@ -21,6 +21,9 @@ import { setDisguiseTitle } from "./document-title.ts"
 
 export type LockView = "pin" | "calculator" | "notes"
 
+/** A database that doesn't open may not say so either. */
+const PATIENCE_MS = 10_000
+
 const DISGUISE_TITLES = { pin: "", calculator: "Калькулятор", notes: "Заметки" }
 
 export function awayTooLong(hiddenAt: number, autoLockSec: number, now: number): boolean {
@@ -35,6 +38,7 @@ function lockView(config: LockConfig): LockView {
 /** The app lock: its settings, whether it is open, and what stands before the app while it isn't. */
 export function useLockGate(signedIn: boolean) {
   const [config, setConfig] = useState<LockConfig | null>(null)
+  const [unreadable, setUnreadable] = useState(false)
   const [unlocked, setUnlocked] = useState(false)
   const [callExists, setCallExists] = useState(false)
   const bypass = useRef<ReturnType<typeof createCallBypass>>(undefined)
@@ -43,6 +47,8 @@ export function useLockGate(signedIn: boolean) {
 
   useEffect(() => {
     let gone = false
+    const giveUp = () => setUnreadable(true)
+    const timer = setTimeout(giveUp, PATIENCE_MS)
     void (async () => {
       const next = isSignedIn()
         ? await getLockConfig()
@@ -58,9 +64,10 @@ export function useLockGate(signedIn: boolean) {
       if (!next.enabled) setUnlocked(true)
       setConfig(next)
       if (isSignedIn() && next.duress && !next.duressToken) ensureDuressToken().catch(() => {})
-    })()
+    })().catch(giveUp)
     return () => {
       gone = true
+      clearTimeout(timer)
       calls.stop()
     }
   }, [calls])
@@ -147,5 +154,5 @@ export function useLockGate(signedIn: boolean) {
     setUnlocked(true)
   }, [])
 
-  return { config, setConfig, unlocked, view, lock, unlock, onCallChange }
+  return { config, unreadable, setConfig, unlocked, view, lock, unlock, onCallChange }
 }
