@@ -8,7 +8,7 @@ import { sleep } from "../async.ts"
 import { type DragOptions, trackDrag, useLongPress } from "./gestures.ts"
 import { ICON_PATHS } from "./icon-paths.ts"
 import { Avatar, Field, Icon, PremiumStar, Row, Screen, Toggle } from "./kit.ts"
-import { lazyScreen } from "./lazy-screen.tsx"
+import { type LazyScreen, lazyScreen } from "./lazy-screen.tsx"
 import { ZoomImage } from "./zoom-image.tsx"
 
 const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACwAAAAAAQABAAACAkQBADs="
@@ -155,16 +155,16 @@ test("a screen that didn't load or broke says so and can be tried again", async 
   expect(load).toHaveBeenCalledTimes(3)
 })
 
+function Early({ screen: Lazy }: { screen: LazyScreen<object> }) {
+  useLayoutEffect(() => void Lazy.preload())
+  return <Lazy />
+}
+
 test("a lazy screen that arrives while it is first drawn shows itself", async () => {
-  const Lazy = lazyScreen(async () => () => <p>Готово</p>)
-  const Early = () => {
-    useLayoutEffect(() => void Lazy.preload())
-    return <Lazy />
-  }
   const place = document.body.appendChild(document.createElement("div"))
   const root = createRoot(place)
   // Not by the test library: it runs the effects before anything can arrive.
-  root.render(<Early />)
+  root.render(<Early screen={lazyScreen(async () => () => <p>Готово</p>)} />)
   await expect.element(page.getByText("Готово")).toBeVisible()
   root.unmount()
   place.remove()

@@ -41,25 +41,25 @@ export function lazyScreen<P extends object>(
 
   // biome-ignore lint/correctness/noComponentHookFactories: called once a screen, at module level
   function Lazy(props: P) {
-    const [, redraw] = useState(0)
+    const [, setReady] = useState(ready !== undefined)
     const [error, setError] = useState<Error>()
     const frame = useContext(LazyFrame)
-    // As it was drawn: got ready before the effect ran, it would never be drawn again.
-    const Ready = ready
     useEffect(() => {
-      if (Ready || error) return
+      if (error) return
       let wanted = true
       preload().then(
-        () => wanted && redraw((count) => count + 1),
+        // Also when it got ready since it was drawn as missing: nobody else would draw it again.
+        () => wanted && setReady(true),
         (reason) => wanted && setError(reason as Error),
       )
       return () => {
         wanted = false
       }
-    }, [Ready, error])
+    }, [error])
 
     if (frame) {
       if (error) throw error
+      const Ready = ready
       return Ready ? (
         <LazyFrame value={null}>
           <Ready {...props} />
@@ -72,7 +72,8 @@ export function lazyScreen<P extends object>(
     const { onBack, onClose } = props as { onBack?: () => void; onClose?: () => void }
     const failure = (retry: () => void) => <Failure overlay={overlay} onLeave={onBack ?? onClose} onRetry={retry} />
     if (error) return failure(() => setError(undefined))
-    if (!Ready) return overlay ? <Layer>{WAITING_ABOVE}</Layer> : WAITING
+    if (!ready) return overlay ? <Layer>{WAITING_ABOVE}</Layer> : WAITING
+    const Ready = ready
     return (
       <Guard failure={failure}>
         <Ready {...props} />
