@@ -43,7 +43,9 @@ const isEditable = ({ payload }: ChatMessage) =>
 /** What can be done with a message, in its order. */
 export function menuEntries(screen: OpenScreen, { message, item, link, onLink }: MenuTarget): MenuEntry[] {
   const { composer, rows, tools } = screen
-  const { isGroup, isChannel, isBot, isSaved, isAdmin, canWrite } = screen.flags()
+  const { isGroup, isChannel, isBot, isSaved, isAdmin, canWrite, blockState } = screen.flags()
+  /** There is a field to write into. */
+  const hasField = canWrite && !blockState && !isBot
   const chat = screen.chat()
   const mine = message.sender_id === screen.app.getState().user.id
   const { payload } = message
@@ -70,7 +72,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
     if (onLink) add("globe", "Открыть ссылку", () => openLink(link))
     add("link", "Скопировать ссылку", () => copy(screen, link, "Ссылка скопирована"))
   }
-  if (hasServerId(message) && canWrite && !isBot) add("reply", "Ответить", () => composer.startReply(message))
+  if (hasServerId(message) && hasField) add("reply", "Ответить", () => composer.startReply(message))
   if (payload.t !== "error" && payload.t !== "locked" && !isOnce) addSlot("forward", "forward", "Переслать")
   addSlot("select", "check", "Выбрать")
   addSlot("remind", "bell", "Напомнить")
@@ -88,7 +90,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
 
   if (hasServerId(message)) {
     const isOwnPost = mine || (isChannel && isAdmin)
-    if (isEditable(message) && !isOnce && isOwnPost && !isBot) {
+    if (isEditable(message) && !isOnce && isOwnPost && hasField) {
       add("edit", isText ? "Изменить" : "Изменить подпись", () => composer.startEdit(message))
     }
     const reactions = message.reactions.reduce((sum, { count }) => sum + count, 0)

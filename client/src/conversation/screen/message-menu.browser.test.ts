@@ -84,7 +84,13 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
     { ...channel, ...admin, can_post: true },
     ["Ответить", ...TEXT, "Изменить", "Закрепить", "Удалить у всех"],
   ],
-  ["in a silent group", message(), { ...group, perms: { send: false, pin: false } }, [...TEXT, "Удалить у меня"]],
+  [
+    "in a silent group",
+    message(mine),
+    { ...group, perms: { send: false, pin: false } },
+    ["Отправлено", ...TEXT, "Удалить у меня", "Удалить у всех"],
+  ],
+  ["of whom one has blocked", message(), { blocked: true }, [...TEXT, "Закрепить", "Удалить у меня"]],
   [
     "in a led group",
     message(),
