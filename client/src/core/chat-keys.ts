@@ -20,12 +20,14 @@ import {
   deviceKeyIn,
   deviceKeyState,
   heldIdentity,
+  myIdentityPub,
   requireIdentity,
   sameBytes,
   tryOpen,
   whenDeviceKeyOpens,
 } from "./key-store.ts"
 import { idb, transact } from "./local-db.ts"
+import { getAccountId } from "./session.ts"
 
 export type { ChatKeyRing } from "./key-store.ts"
 
@@ -155,8 +157,10 @@ export async function forgetChatKey(chatId: number): Promise<void> {
 }
 
 export async function senderIdentityPub(chat: Chat, userId: number, timeout?: number): Promise<string | null> {
-  const member = chat.members?.find((each) => each.id === userId)
-  if (member?.identity_pub) return member.identity_pub
+  if (userId === getAccountId() && myIdentityPub()) return myIdentityPub()
+  // The copy of the list that this device kept has no members.
+  const known = [...(chat.members ?? []), chat.peer].find((each) => each?.id === userId)
+  if (known?.identity_pub) return known.identity_pub
   try {
     return (await api<UserReply>(`/api/users/${userId}`, { timeout })).user.identity_pub ?? null
   } catch {

@@ -30,6 +30,8 @@ test("the server's copy wins, but not over what this device has read or heard si
   expect(merge({ last_message: message(120, [7, 8]) }).last_message?.reads.map((read) => read.user_id)).toEqual([7, 8])
   expect(merge({ last_message: message(119, [8]) }).last_message?.reads).toHaveLength(1)
   expect(mergeChat(undefined, server)).toBe(server)
+  const same = structuredClone(server)
+  expect(mergeChat(same, server)).toBe(same)
 })
 
 test("pinned chats stand on top, the latest pin first", () => {
@@ -83,12 +85,18 @@ test("hidden presence takes the time away, in peers and members", () => {
   expect(applyPresenceToChat(one, { user_id: 9, online: true })).toBe(one)
 })
 
-test("the cache belongs to one account and leaves out read marks and the members of groups", () => {
+test("the cache belongs to one account and leaves out read marks and members", () => {
   const kept = new Map<string, string>()
   vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key), setItem: kept.set.bind(kept) })
   expect(readChatsCache(7)).toBeNull()
   const members = [{ id: 7, username: "anna", display_name: "Анна" }]
   writeChatsCache(7, [chat(1, { _readUpTo: 5, members }), chat(2, { type: "group", members, members_count: 1 })])
-  expect(readChatsCache(7)).toEqual([chat(1, { members }), chat(2, { type: "group", members_count: 1 })])
+  expect(readChatsCache(7)).toEqual([chat(1), chat(2, { type: "group", members_count: 1 })])
   expect(readChatsCache(8)).toBeNull()
+  const about = "a".repeat(1_500_000)
+  writeChatsCache(
+    7,
+    [1, 2, 3].map((id) => chat(id, { about })),
+  )
+  expect(ids(readChatsCache(7)!)).toEqual([1, 2])
 })

@@ -2,9 +2,12 @@ import type { Chat } from "@contract/chat.ts"
 import type { SocketEvents } from "@contract/events.ts"
 import type { User } from "@contract/user.ts"
 import { EXCHANGE_BOT } from "./config.ts"
+import { sameData } from "./same-data.ts"
 import { readJson, writeKey } from "./storage.ts"
 
 const CACHE_KEY = "vm_chats_cache"
+/** Characters. Browsers store some five million for a site, and drafts must find their place among them. */
+const CACHE_ROOM = 3_500_000
 
 /** Null when nothing usable is stored for this user. */
 export function readChatsCache(userId: number): Chat[] | null {
@@ -12,17 +15,23 @@ export function readChatsCache(userId: number): Chat[] | null {
   return cache?.uid === userId && Array.isArray(cache.chats) ? cache.chats : null
 }
 
-/** Groups without their members: a few large ones would fill what the browser allows, drafts would find no room. */
+/** As many chats as there is room for, without their members: a few large groups would take all of it. */
 export function writeChatsCache(userId: number, chats: Chat[]): void {
-  const kept = chats.map((chat) => ({
-    ...chat,
-    members: chat.type === "group" ? undefined : chat.members,
-    _readUpTo: undefined,
-  }))
-  writeKey(CACHE_KEY, JSON.stringify({ uid: userId, chats: kept }))
+  const kept: string[] = []
+  let room = CACHE_ROOM
+  for (const chat of chats) {
+    const text = JSON.stringify({ ...chat, members: undefined, _readUpTo: undefined })
+    room -= text.length
+    if (room < 0) break
+    kept.push(text)
+  }
+  writeKey(CACHE_KEY, `{"uid":${userId},"chats":[${kept.join()}]}`)
 }
 
-/** The server's copy wins, but for what this device knows better: its own read marks and receipts that came since. */
+/**
+ * The server's copy wins, but for what this device knows better: its own read marks and receipts that came since.
+ * A chat that didn't change stays the same object, and its row isn't drawn anew.
+ */
 export function mergeChat(local: Chat | undefined, server: Chat): Chat {
   if (!local) return server
   const merged = { ...server, delivered_id: Math.max(local.delivered_id ?? 0, server.delivered_id ?? 0) }
@@ -36,7 +45,7 @@ export function mergeChat(local: Chat | undefined, server: Chat): Chat {
   const readUpTo = local._readUpTo ?? 0
   if (readUpTo > 0) merged._readUpTo = readUpTo
   if (last && last.id > 0 && readUpTo >= last.id) merged.unread = 0
-  return merged
+  return sameData(local, merged) ? local : merged
 }
 
 /** Pinned chats first, the latest pin on top; then by last message. */

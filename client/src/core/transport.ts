@@ -110,23 +110,28 @@ export async function apiFetch(
 }
 
 /**
- * The bytes of an answer. Throws when it breaks off: half an answer taken for a whole one would look like success.
- * `idleLimit`: milliseconds without a single byte until it is given up.
+ * The bytes of an answer as they come. Throws when it breaks off: half an answer taken for a whole one would look like
+ * success. `idleLimit`: milliseconds without a single byte until it is given up.
  */
-export async function readParts(response: Response, signal?: AbortSignal | null, idleLimit?: number) {
-  const parts: Uint8Array<ArrayBuffer>[] = []
+async function* partsOf(response: Response, signal?: AbortSignal | null, idleLimit?: number) {
   const reader = response.body?.getReader()
   try {
     for (;;) {
       const part = await (idleLimit && reader ? withTimeout(reader.read(), idleLimit) : reader?.read())
-      if (!part || part.done) return parts
-      parts.push(part.value)
+      if (!part || part.done) return
+      yield part.value
     }
   } catch (error) {
     void reader?.cancel().catch(() => {})
     if (signal?.aborted) throw error
     throw new ApiError((error as Error).message === "timeout" ? NO_ANSWER : NO_CONNECTION)
   }
+}
+
+export async function readParts(...answer: Parameters<typeof partsOf>): Promise<Uint8Array<ArrayBuffer>[]> {
+  const parts: Uint8Array<ArrayBuffer>[] = []
+  for await (const part of partsOf(...answer)) parts.push(part)
+  return parts
 }
 
 /** An empty or unreadable text counts as an empty object. */
@@ -138,10 +143,11 @@ export function parseBody(text: string): Record<string, unknown> {
   }
 }
 
-export async function readBody(...answer: Parameters<typeof readParts>): Promise<Record<string, unknown>> {
+export async function readBody(...answer: Parameters<typeof partsOf>): Promise<Record<string, unknown>> {
   const decoder = new TextDecoder()
-  const texts = (await readParts(...answer)).map((part) => decoder.decode(part, { stream: true }))
-  return parseBody(texts.join(""))
+  let text = ""
+  for await (const part of partsOf(...answer)) text += decoder.decode(part, { stream: true })
+  return parseBody(text)
 }
 
 async function postRefresh(token: string): Promise<{ status: number; reply: Partial<SessionReply> } | "moved" | null> {

@@ -17,7 +17,7 @@ const SignedIn = lazyScreen(() => import("./signed-in.tsx").then((m) => m.Signed
 const WAITING = { waiting: <ShellSkeleton /> }
 
 // On their way while the lock's settings are read.
-if (isSignedIn()) preload(SignedIn, slots.ChatsTab, slots.ConversationScreen)
+if (isSignedIn()) preload(SignedIn, slots.ChatsTab)
 else preload(slots.AuthScreen)
 
 /** The on-screen keyboard makes the app shorter: the field that called it may then lie below the edge. */

@@ -28,7 +28,8 @@ function useBlocks(chats: readonly Chat[]): readonly Chat[][] {
 
 /** Chats, however many: the browser lays out only the blocks near the screen. */
 export function ChatList({ chats, activeId, actions }: Props) {
-  const blocks = useBlocks(chats)
+  // Many rows may have changed at once: drawn in one go, they would hold up what the person does.
+  const blocks = useBlocks(useDeferredValue(chats))
   const meId = useApp((app) => app.user.id)
   // What the first screen shows is there at once, the rest a moment later.
   const drawn = useDeferredValue(blocks.length, 2)

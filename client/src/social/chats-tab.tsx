@@ -4,7 +4,7 @@ import { useStore } from "zustand"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { useApp } from "@/core/use-app.ts"
-import { ChatActionsSheet, ContactsList, MyContactSheet, PeoplePicker } from "@/screens.ts"
+import { ChatActionsSheet, ContactsList, ConversationScreen, MyContactSheet, PeoplePicker } from "@/screens.ts"
 import { ArchiveScreen } from "./archive-screen.tsx"
 import css from "./chats-tab.module.css"
 import { CreateSheets, type Creation } from "./create-sheets.tsx"
@@ -38,6 +38,8 @@ export function ChatsTab({ activeId, onOpen, onOpenSettings, hiddenRequest, onHi
   useDismiss(LEVELS.screen, closeP2p, p2p)
 
   useEffect(() => {
+    // Not before the list stands: it would come later.
+    ConversationScreen.preload().catch(() => {})
     const timer = setTimeout(() => {
       for (const sheet of SOON_NEEDED) sheet.preload().catch(() => {})
     }, 1500)
