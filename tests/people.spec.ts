@@ -1,4 +1,4 @@
-import type { Page } from "playwright/test"
+import type { Page, Route } from "playwright/test"
 import { expect, test } from "./fixtures.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
@@ -61,9 +61,17 @@ test("a new user finds somebody by name, adds others by @name and makes a group 
   await anna.getByLabel("Фото группы").setInputFiles("public/pwa-192x192.png")
   // The group is there; only its photo is lost.
   await anna.route("**/api/groups/*", (route) => route.fulfill({ status: 503, json: { error: "Хранилище занято" } }))
+  // Made, but the answer is lost: the second press must not make another one.
+  const loseAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await anna.route("**/api/chats/group", loseAnswer, { times: 1 })
+  await button(anna, "Создать группу (2)").click()
+  await expect(anna.getByText("Нет соединения с сервером")).toBeVisible()
   await button(anna, "Создать группу (2)").click()
   await expect(anna.getByText("Группа создана, но фото не загрузилось (Хранилище занято)")).toBeVisible()
-  for (const page of [vera, gleb]) await expect(row(page, "Поход")).toBeVisible()
+  for (const page of [vera, gleb]) await expect(row(page, "Поход")).toHaveCount(1)
   await say(anna, "Беру палатку")
   for (const page of [vera, gleb]) await expect(row(page, "Поход")).toContainText("Беру палатку")
   // The alias is Anna's alone.

@@ -1,6 +1,6 @@
 import type { Chat, ChatCreatedReply, ChatReply } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
-import { api } from "./api.ts"
+import { type ApiError, api, newIdempotencyKey } from "./api.ts"
 import {
   fetchChatKey,
   forgetChatKey,
@@ -45,6 +45,9 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
     return { key, keys: await sealKeyToMembers(key, [me, ...others]) }
   }
 
+  /** The group that was asked for last, when no answer came: it may be there, and a repeat must not make another. */
+  let unanswered: ({ asked: string; idemKey: string } & Awaited<ReturnType<typeof freshKey>>) | undefined
+
   return {
     async createDirect(user) {
       const known = get().chats.find(({ type, peer }) => (type === "direct" || type === "bot") && peer?.id === user.id)
@@ -68,10 +71,23 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
     },
 
     async createGroup(name, members) {
-      const { key, keys } = await freshKey(members)
-      const reply = await post("group", { name, member_ids: members.map(({ id }) => id), keys })
-      await saveChatKey(reply.chat.id, key)
-      return show(reply)
+      const group = { name, member_ids: members.map(({ id }) => id) }
+      const asked = JSON.stringify(group)
+      if (unanswered?.asked !== asked) {
+        unanswered = { asked, idemKey: newIdempotencyKey(), ...(await freshKey(members)) }
+      }
+      const { idemKey, key, keys } = unanswered
+      try {
+        const body = { ...group, keys }
+        const reply = await api<ChatReply>("/api/chats/group", { method: "POST", body, idemKey })
+        unanswered = undefined
+        await saveChatKey(reply.chat.id, key)
+        return show(reply)
+      } catch (error) {
+        const { status = 0 } = error as ApiError
+        if (status > 0 && status < 500) unanswered = undefined
+        throw error
+      }
     },
 
     async addMembers(chat, users) {

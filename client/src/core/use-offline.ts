@@ -15,5 +15,5 @@ export function useOffline(): boolean {
       setOffline(false)
     }
   }, [connected])
-  return offline
+  return offline && !connected
 }

@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { Children, type ReactNode, useState } from "react"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
+import { ttlLabel } from "@/conversation/shared/ttl-label.ts"
 import { SITE_ORIGIN } from "@/core/config.ts"
 import { parseServerTime } from "@/core/dates.ts"
 import { pluralRu } from "@/core/format.ts"
@@ -13,7 +14,7 @@ import { useMounted } from "@/core/use-mounted.ts"
 import css from "./chat-actions-sheet.module.css"
 import { deletionOf } from "./chat-deletion.ts"
 import { ChatSoundRow } from "./chat-sound-row.tsx"
-import { canSetTtl, reportTargetForChat, ttlLabel, useFolders } from "./neighbours.ts"
+import { canSetTtl, reportTargetForChat, useFolders } from "./neighbours.ts"
 import { slots } from "./slots.ts"
 
 const { ShareSheet, AutoDeleteSheet, ReportSheet, FolderPicker } = slots

@@ -4,7 +4,6 @@ import { useEffect, useRef, useState } from "react"
 import { isBotOrChannel } from "@/conversation/shared/chat-rights.ts"
 import { decodeMessage } from "@/conversation/shared/decode.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
-import { ApiError } from "@/core/api.ts"
 import { fetchChatKey, localChatKey } from "@/core/chat-keys.ts"
 import { listen } from "@/core/window-events.ts"
 import { onAccountWipe } from "@/core/wipe.ts"
@@ -40,8 +39,9 @@ function heldPreview(chatId: number, message: Message): string | undefined {
 async function openPreview(chat: Chat, message: Message): Promise<string> {
   const local = decodeMessage(message, await localChatKey(chat))
   const found = local.payload.t === "error" ? decodeMessage(message, await fetchChatKey(chat)) : local
+  if (found.payload.t === "error") throw new Error(found.payload.text)
   const text = previewText(found)
-  if (found.payload.t !== "error") opened.set(chat.id, { message, text })
+  opened.set(chat.id, { message, text })
   return text
 }
 
@@ -67,14 +67,15 @@ export function useChatPreview(chat: Chat): string | undefined {
       redraw((count) => count + 1)
     }
     const open = async () => {
+      stopWaiting()
       try {
         const text = await inTurn(async () => (current ? openPreview(chat, sealed) : ""))
         if (current) show(text)
-      } catch (error) {
+      } catch {
         if (!current) return
         show(NO_KEY)
-        const offline = error instanceof ApiError && !error.status
-        if (offline) stopWaiting = listen("vm:socket-connect", open)
+        // Without a connection no key comes.
+        stopWaiting = listen("vm:socket-connect", open)
       }
     }
     void open()

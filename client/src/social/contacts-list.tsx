@@ -14,7 +14,7 @@ import css from "./contacts-list.module.css"
 /** The people whom the user added by hand. */
 export function ContactsList({ onOpenChat }: { onOpenChat: (chat: Chat) => void }) {
   const createDirect = useApp((app) => app.createDirect)
-  const { data: contacts, error, reload } = useLoad(loadContacts, [])
+  const { data: contacts, error, reload, setData } = useLoad(loadContacts, [])
   const [adding, setAdding] = useState(false)
   const isMounted = useMounted()
 
@@ -31,7 +31,7 @@ export function ContactsList({ onOpenChat }: { onOpenChat: (chat: Chat) => void 
     })
     if (!sure) return
     await api(`/api/contacts/${id}`, { method: "DELETE" })
-    await reload()
+    setData((old = []) => old.filter((contact) => contact.id !== id))
   })
 
   return (

@@ -15,8 +15,6 @@ export const useFolders = () => NO_FOLDERS
 
 /** May the user choose when the chat's messages delete themselves? */
 export const canSetTtl = (_chat: Chat) => false
-/** "через сутки", "через неделю"… */
-export const ttlLabel = (_seconds: number) => ""
 
 export const reportTargetForChat = (_chat: Chat, _messages: never[], _myId: number): unknown => null
 

@@ -32,5 +32,6 @@ export function useFoundPeople(text: string, { people, bots }: { people: boolean
     },
     [typed, name, people, bots],
   )
-  return { ...data, ...state, tooShort: typed.length < SHORTEST }
+  // What an earlier text found would pass for the answer to this one.
+  return { ...(state.error ? NOBODY : data), ...state, tooShort: typed.length < SHORTEST }
 }
