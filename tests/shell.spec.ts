@@ -73,6 +73,25 @@ test("locks the app after a minute away, not before, and never during a call", a
   await expect(page.getByText("PIN стоит")).toBeVisible()
 })
 
+test("a lock set or taken away in one tab counts in the others", async ({ page, context }) => {
+  await signUp(page)
+  const second = await context.newPage()
+  await second.goto(site.origin)
+  const bar = second.getByRole("navigation")
+  await expect(bar).toBeVisible()
+  await button(page, "Настройки").click()
+  await button(page, "Поставить PIN").click()
+  await expect(page.getByText("PIN стоит")).toBeVisible()
+  await away(second, 60_001)
+  await typePin(second, "1234")
+  await expect(bar).toBeVisible()
+
+  await away(second, 60_001)
+  await expect(bar).toBeHidden()
+  await page.evaluate(() => saveLock({ enabled: false }))
+  await expect(bar).toBeVisible()
+})
+
 test("a call announced before the page was up holds the lock off for a short time only", async ({ page }) => {
   await signUpWithPin(page)
   await page.evaluate(() => sessionStorage.setItem("vm:incoming-call", "7"))

@@ -48,10 +48,25 @@ export async function getLockConfig(): Promise<LockConfig> {
   return remember((await idb.get<LockConfig>("kv", "lock_config")) ?? { ...NO_LOCK })
 }
 
+let tabs: BroadcastChannel | undefined
+const otherTabs = () => {
+  tabs ??= globalThis.BroadcastChannel && new BroadcastChannel("vm-lock")
+  return tabs
+}
+
+/** Tells this tab the settings that hold since another one changed them. */
+export function onLockChange(listener: (config: LockConfig) => void): () => void {
+  const read = () => void getLockConfig().then(listener, () => {})
+  otherTabs()?.addEventListener("message", read)
+  return () => otherTabs()?.removeEventListener("message", read)
+}
+
 /** Lays a change over the settings within a transaction that changes more than them. */
 export async function patchLock(kv: Store, patch: Partial<LockConfig>): Promise<LockConfig> {
   const config: LockConfig = { ...NO_LOCK, ...(await kv.get("lock_config")), ...patch }
   await kv.put(config, "lock_config")
+  // Others may ask at once: the database lets them read only after this transaction.
+  otherTabs()?.postMessage(null)
   return config
 }
 
@@ -62,5 +77,6 @@ export async function saveLockConfig(patch: Partial<LockConfig>): Promise<LockCo
 /** Puts the defaults in place of everything. */
 export async function resetLock(): Promise<LockConfig> {
   if (!isLocalDbGone()) await idb.set("kv", "lock_config", NO_LOCK)
+  otherTabs()?.postMessage(null)
   return remember({ ...NO_LOCK })
 }

@@ -17,7 +17,15 @@ export {
   biometricsStatus,
   biometricsSupported,
 } from "./biometrics.ts"
-export { getLockConfig, type LockConfig, NO_LOCK, noTrace, resetLock, saveLockConfig } from "./lock-config.ts"
+export {
+  getLockConfig,
+  type LockConfig,
+  NO_LOCK,
+  noTrace,
+  onLockChange,
+  resetLock,
+  saveLockConfig,
+} from "./lock-config.ts"
 
 export type PinResult = "ok" | "duress" | "bad"
 

@@ -7,6 +7,7 @@ import { Empty, Spinner, useToast } from "@/core/ui/kit.ts"
 import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { useAction } from "@/core/use-action.ts"
 import { useApp, useAppStore } from "@/core/use-app.ts"
 import styles from "./app-shell.module.css"
 import { createCallLink } from "./call-link.ts"
@@ -69,7 +70,7 @@ export function AppShell(props: AppShellProps) {
 }
 
 function BootError({ text }: { text: string }) {
-  const logout = useApp((app) => app.logout)
+  const [leave, leaving] = useAction(useApp((app) => app.logout))
   return (
     <div className={styles.frame}>
       <Empty icon="warn" title="Не удалось загрузить" text={text}>
@@ -77,7 +78,7 @@ function BootError({ text }: { text: string }) {
           <button type="button" className="btn primary" onClick={() => location.reload()}>
             Повторить
           </button>
-          <button type="button" className="btn ghost" onClick={() => void logout()}>
+          <button type="button" className="btn ghost" disabled={leaving} onClick={() => void leave()}>
             Выйти
           </button>
         </div>

@@ -8,6 +8,7 @@ import {
   type LockConfig,
   markUnlocked,
   NO_LOCK,
+  onLockChange,
   type PinResult,
   selfDestruct,
 } from "@/core/lock.ts"
@@ -108,6 +109,16 @@ export function useLockGate(signedIn: boolean) {
     },
     [calls],
   )
+
+  const shared = signedIn && config !== null
+  useEffect(() => {
+    if (!shared) return
+    return onLockChange((next) => {
+      // No PIN fits this tab's lock any more. Not simply opened: with the PIN, the account may have gone too.
+      if (!unlocked && !next.enabled) location.reload()
+      else setConfig(next)
+    })
+  }, [shared, unlocked])
 
   const enabled = config?.enabled === true
   const autoLockSec = config?.autoLockSec ?? 0

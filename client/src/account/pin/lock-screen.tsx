@@ -122,7 +122,14 @@ function PinEntry({
   }
 
   function onDigit(digit: string) {
-    if (busy.current || Date.now() < until) return
+    if (busy.current) return
+    // Read anew: otherwise each open tab would allow another guess during the wait.
+    const end = getPinFails().until
+    if (Date.now() < end) {
+      setNow(Date.now())
+      setUntil(end)
+      return
+    }
     show(entry.current + digit)
     if (entry.current.length >= length) void check(entry.current)
   }

@@ -34,6 +34,13 @@ test("makes the user wait longer after each wrong PIN, over restarts", async () 
   await userEvent.keyboard("1234")
   expect(locked).not.toHaveBeenCalled()
 
+  await showLock()
+  storeFails(4, Date.now() + 10_000)
+  await userEvent.keyboard("1111")
+  // Guessed at in another tab.
+  await title(/Подождите (10|9) с/)
+  expect(fails().n).toBe(4)
+
   // Stored while the clock was a month ahead.
   storeFails(3, Date.now() + 30 * 24 * 3_600_000)
   await showLock()
