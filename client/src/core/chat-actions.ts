@@ -27,15 +27,20 @@ export function forgetChat(chatId: number, { keys = true, media = true } = {}): 
 export function createChatActions(get: () => AppContextValue, sync: ChatSync): ChatActions {
   const post = <T = ChatReply>(path: string, body?: unknown) => api<T>(`/api/chats/${path}`, { method: "POST", body })
 
-  const show = async ({ chat }: ChatReply) => {
-    const known = get().chats.find(({ id }) => id === chat.id)
-    // A message was quicker than this answer, which would take it out of the list again and call the chat read.
-    const overtaken = (known?.last_message?.id ?? 0) > (chat.last_message?.id ?? 0)
-    if (overtaken) await sync.load().catch(() => sync.put(chat))
-    else sync.put(chat)
+  /** Shows the chat that a request answers. */
+  const shown = async (request: Promise<ChatReply>) => {
+    const show = sync.change()
+    const { chat } = await request
+    await show(chat.id, chat)
     return chat
   }
-  const change = async (chat: Chat, action: string, body?: unknown) => show(await post(`${chat.id}/${action}`, body))
+  const change = (chat: Chat, action: string, body?: unknown) => shown(post(`${chat.id}/${action}`, body))
+
+  const end = async (chatId: number, request: Promise<unknown>) => {
+    const show = sync.change()
+    await request
+    await show(chatId, null)
+  }
 
   /** A fresh chat key, sealed for me and everyone who takes part. */
   const freshKey = async (others: User[]) => {
@@ -45,6 +50,15 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
     return { key, keys: await sealKeyToMembers(key, [me, ...others]) }
   }
 
+  /** The first one to open a chat gives its key. */
+  const open = async (path: string, others: User[]) => {
+    const { key, keys } = await freshKey(others)
+    const reply = await post<ChatCreatedReply>(path, { user_id: others[0]?.id, keys })
+    // A chat that was there before keeps its keys, and ours opens nothing in it.
+    if (reply.created) await saveChatKey(reply.chat.id, key)
+    return reply
+  }
+
   /** The group that was asked for last, when no answer came: it may be there, and a repeat must not make another. */
   let unanswered: ({ asked: string; idemKey: string } & Awaited<ReturnType<typeof freshKey>>) | undefined
 
@@ -52,22 +66,14 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
     async createDirect(user) {
       const known = get().chats.find(({ type, peer }) => (type === "direct" || type === "bot") && peer?.id === user.id)
       if (known) return known
-      if (user.is_bot) return show(await post("direct", { user_id: user.id }))
+      if (user.is_bot) return shown(post("direct", { user_id: user.id }))
       if (!user.identity_pub) throw new Error("У пользователя ещё нет ключей шифрования")
-      const { key, keys } = await freshKey([user])
-      const reply = await post<ChatCreatedReply>("direct", { user_id: user.id, keys })
-      // A chat that was there before keeps its keys, and ours opens nothing in it.
-      if (reply.created) await saveChatKey(reply.chat.id, key)
-      return show(reply)
+      return shown(open("direct", [user]))
     },
 
     async openSaved() {
       const known = get().chats.find(({ saved }) => saved)
-      if (known) return known
-      const { key, keys } = await freshKey([])
-      const reply = await post<ChatCreatedReply>("saved", { keys })
-      if (reply.created) await saveChatKey(reply.chat.id, key)
-      return show(reply)
+      return known ?? shown(open("saved", []))
     },
 
     async createGroup(name, members) {
@@ -77,12 +83,16 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
         unanswered = { asked, idemKey: newIdempotencyKey(), ...(await freshKey(members)) }
       }
       const { idemKey, key, keys } = unanswered
-      try {
+      const make = async () => {
         const body = { ...group, keys }
         const reply = await api<ChatReply>("/api/chats/group", { method: "POST", body, idemKey })
-        unanswered = undefined
         await saveChatKey(reply.chat.id, key)
-        return show(reply)
+        return reply
+      }
+      try {
+        const chat = await shown(make())
+        unanswered = undefined
+        return chat
       } catch (error) {
         const { status = 0 } = error as ApiError
         if (status > 0 && status < 500) unanswered = undefined
@@ -96,25 +106,22 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
     },
 
     async leaveGroup({ id }) {
-      await post(`${id}/leave`)
-      sync.drop(id)
+      await end(id, post(`${id}/leave`))
       forgetChat(id)
     },
 
     async destroyGroup({ id }) {
-      await post(`${id}/destroy`)
-      sync.drop(id)
+      await end(id, post(`${id}/destroy`))
       forgetChat(id)
     },
 
     async deleteChat({ id }) {
-      await api(`/api/chats/${id}`, { method: "DELETE" })
-      sync.drop(id)
+      await end(id, api(`/api/chats/${id}`, { method: "DELETE" }))
       // A direct chat may come back, and its old messages open only with this key.
       forgetChat(id, { keys: false })
     },
 
-    openServiceChat: async (kind) => show(await post(`service/${kind}`)),
+    openServiceChat: (kind) => shown(post(`service/${kind}`)),
     muteChat: (chat, until) => change(chat, "mute", { until }),
     pinChat: (chat, on) => change(chat, "pin", { on }),
     archiveChat: (chat, on) => change(chat, "archive", { on }),

@@ -1,7 +1,7 @@
 import type { Chat, ChatsReply } from "@contract/chat.ts"
 import { api } from "./api.ts"
 import { sleep } from "./async.ts"
-import { createTouchLog, mapChanged, mergeChatList, putChat } from "./chat-list.ts"
+import { createTouchLog, mapChanged, mergeChat, mergeChatList, putChat } from "./chat-list.ts"
 import { clearChatNotifications } from "./native.ts"
 
 type SetChats = (change: (chats: Chat[]) => Chat[]) => void
@@ -13,7 +13,7 @@ export function createChatSync(getChats: () => Chat[], setChats: SetChats) {
   let asked = 0
   let answered = 0
 
-  return {
+  const sync = {
     async load(): Promise<void> {
       const run = ++asked
       const changedSince = touches.mark()
@@ -48,6 +48,19 @@ export function createChatSync(getChats: () => Chat[], setChats: SetChats) {
       setChats((chats) => chats.filter(({ id }) => id !== chatId))
     },
 
+    /** Called before a chat is changed; the answered function shows what has become of it. Null: it is gone. */
+    change(): (chatId: number, chat: Chat | null) => Promise<void> {
+      const changedSince = touches.mark()
+      return async (chatId, chat) => {
+        const show = () => (chat ? sync.put(chat) : sync.drop(chatId))
+        const now = getChats().find(({ id }) => id === chatId)
+        const isShown = chat ? now && mergeChat(now, chat) === now : !now
+        // A message or another device was quicker than the answer, which would undo what they did.
+        if (changedSince(chatId) && !isShown) await sync.load().catch(show)
+        else show()
+      }
+    },
+
     setBlocked(userId: number, blocked: boolean): void {
       setChats((chats) =>
         mapChanged(chats, (chat) => {
@@ -58,6 +71,7 @@ export function createChatSync(getChats: () => Chat[], setChats: SetChats) {
       )
     },
   }
+  return sync
 }
 
 export type ChatSync = ReturnType<typeof createChatSync>

@@ -1,3 +1,4 @@
+import type { ChatReply } from "@contract/chat.ts"
 import type { MessagesReply } from "@contract/message.ts"
 import type { Page, Route } from "playwright"
 import { expect, test } from "vitest"
@@ -222,6 +223,32 @@ test("the answer to a change doesn't hide a message that was quicker", async () 
   await reads(boris.page, chatId, "посмотри")
   const chat = await boris.page.evaluate((id) => window.vm.chat(id), chatId)
   expect(chat).toMatchObject({ unread: 2, pinned_at: expect.any(String) })
+}, 30_000)
+
+test("the answer to a change doesn't undo what another device or person did meanwhile", async () => {
+  const { anna, boris, chatId } = await pair()
+  const pin = await hold(boris.page, "**/pin")
+  const pinning = boris.page.evaluate((id) => window.vm.app().pinChat(window.vm.chat(id)!, true), chatId)
+  await pin.asked
+  // As another device does it: what this one sends itself, it isn't told.
+  const archived = await boris.page.evaluate(
+    (id) => window.vm.api<ChatReply>(`/api/chats/${id}/archive`, { method: "POST", body: { on: true } }),
+    chatId,
+  )
+  await tell("emit", { user_id: boris.user.id, event: "chat:updated", payload: archived.chat })
+  await boris.page.waitForFunction((id) => window.vm.chat(id)?.archived, chatId)
+  pin.release()
+  await pinning
+  expect(await boris.page.evaluate((id) => window.vm.chat(id), chatId)).toMatchObject({ archived: true })
+
+  const remove = await hold(boris.page, `**/api/chats/${chatId}`)
+  const removing = boris.page.evaluate((id) => window.vm.app().deleteChat(window.vm.chat(id)!), chatId)
+  await remove.asked
+  await write(anna.page, chatId, "подожди")
+  await reads(boris.page, chatId, "подожди")
+  remove.release()
+  await removing
+  await reads(boris.page, chatId, "подожди")
 }, 30_000)
 
 test("the staff counters follow what changes while they are asked for", async () => {
