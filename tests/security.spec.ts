@@ -105,6 +105,33 @@ test("the PIN stands before the app after a reload, and goes with the account wh
   await signIn(page, anna)
 })
 
+test("an open chat is read only when the lock before it is opened", async ({ person }) => {
+  const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
+  const { page } = anna
+  await setPin(anna, "1234")
+  await page.getByLabel("Автоблокировка").selectOption("0")
+  await button(page, "Чаты").click()
+  await page.goto(`/@${boris.user.username}`)
+  await expect(page.getByText("Введите PIN-код")).toBeVisible()
+  await page.keyboard.type("1234")
+  await expect(page.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
+  for (const state of ["hidden", "visible"]) {
+    await page.evaluate((state) => {
+      Object.defineProperty(document, "visibilityState", { value: state, configurable: true })
+      document.dispatchEvent(new Event("visibilitychange"))
+    }, state)
+  }
+  await expect(page.getByText("Введите PIN-код")).toBeVisible()
+
+  await boris.page.goto(`/@${anna.user.username}`)
+  await boris.page.getByRole("textbox", { name: "Сообщение" }).fill("Ты здесь?")
+  await boris.page.keyboard.press("Enter")
+  const message = boris.page.getByRole("log").locator("[id^=msg-]")
+  await expect(message.getByTitle("Доставлено")).toBeVisible()
+  await page.keyboard.type("1234")
+  await expect(message.getByTitle("Прочитано")).toBeVisible()
+})
+
 test("the duress PIN ends the account also where the settings ask for the PIN", async ({ person, service }) => {
   const anna = await person("Анна")
   const { page, user } = anna

@@ -11,6 +11,7 @@ export interface NetChange {
 export interface WindowEvents {
   "app:back": undefined
   "app:state": { isActive: boolean }
+  "vm:unlocked": undefined
   "vm:base-changed": string
   "vm:net-changed": NetChange
   "vm:net-kick": NetChange

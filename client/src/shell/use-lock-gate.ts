@@ -16,7 +16,7 @@ import { endIncomingSession, pendingCallAction, setStatusBarStyle } from "@/core
 import { isDesktop } from "@/core/platform.ts"
 import { isSignedIn } from "@/core/session.ts"
 import { writeKey } from "@/core/storage.ts"
-import { listen } from "@/core/window-events.ts"
+import { listen, raise } from "@/core/window-events.ts"
 import { createCallBypass } from "./call-bypass.ts"
 import { setDisguiseTitle } from "./document-title.ts"
 
@@ -139,6 +139,7 @@ export function useLockGate(signedIn: boolean) {
   useLayoutEffect(() => {
     document.body.classList.toggle("vm-locked", !unlocked)
     document.body.classList.toggle("vm-call-shown", callShown)
+    if (unlocked) raise("vm:unlocked")
     return () => document.body.classList.remove("vm-locked", "vm-call-shown")
   }, [unlocked, callShown])
 

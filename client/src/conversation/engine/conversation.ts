@@ -274,6 +274,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
       }),
       () => document.removeEventListener("visibilitychange", onLook),
       () => window.removeEventListener("focus", onLook),
+      listen("vm:unlocked", onLook),
       cache.write,
     ]
     void open()

@@ -7,9 +7,11 @@ import { rerun } from "./rerun.ts"
 
 const VIEWS_BATCH = 100
 
-/** Whether the person can see what comes in. */
+/** Whether the person can see what comes in. Behind the app lock an open chat goes on, unseen. */
 export const isAppFocused = () =>
-  document.visibilityState === "visible" && (isNative || !document.hasFocus || document.hasFocus())
+  document.visibilityState === "visible" &&
+  !document.body.classList.contains("vm-locked") &&
+  (isNative || !document.hasFocus || document.hasFocus())
 
 export function createReadMarks(chat: OpenChat) {
   let marked = 0
