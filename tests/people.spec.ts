@@ -36,6 +36,10 @@ test("a new user finds somebody by name, adds others by @name and makes a group 
   await expect(row(boris, "Анна")).toContainText("Привет, это Анна")
   await anna.goBack()
 
+  await create(anna, "Группа")
+  await expect(anna.getByText("Группа собирается из контактов.")).toBeVisible()
+  await anna.keyboard.press("Escape")
+
   await create(anna, "Контакты")
   const add = async (username: string, alias = "") => {
     await button(anna, "Добавить контакт по @имени").click()

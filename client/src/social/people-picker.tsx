@@ -106,7 +106,7 @@ function Picker(props: PeoplePickerProps) {
         </div>
       ) : (
         <div className={css.nobody}>
-          {children ??
+          {children ||
             (found.error ? (
               <LoadError error={found.error} onRetry={found.reload} />
             ) : found.loading && !found.tooShort ? (
