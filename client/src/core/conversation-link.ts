@@ -25,7 +25,7 @@ export interface ConversationLink<Opened = unknown> {
   mapMessage(row: Message, key: ChatKey | null): Opened
   previewText(message: Opened): string
   setPendingJump(chatId: number, messageId: number): void
-  setDraft(chatId: number, text: string): void
+  addToDraft(chatId: number, text: string): void
 }
 
 let loader: (() => Promise<ConversationLink>) | null = null

@@ -68,8 +68,8 @@ async function openLaunch({ app, place, calls }: ShellParts, after: After) {
   const chatId = Number(launch.chat) || 0
   if (!chatId) return
   if (launch.draft) {
-    const { setDraft } = await loadConversation()
-    setDraft(chatId, launch.draft)
+    const { addToDraft } = await loadConversation()
+    addToDraft(chatId, launch.draft)
   }
   place.openChat(chatId)
   if (launch.what === "call") {

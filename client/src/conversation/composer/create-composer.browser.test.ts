@@ -2,8 +2,9 @@ import type { Chat } from "@contract/chat.ts"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createStore } from "zustand/vanilla"
 import type { AppStore } from "@/core/use-app.ts"
+import { raise } from "@/core/window-events.ts"
 import type { Conversation, SendOptions } from "../engine/conversation.ts"
-import { getDraft, getDraftReply, setDraft, setDraftReply } from "../shared/drafts.ts"
+import { addToDraft, getDraft, getDraftReply, setDraft, setDraftReply } from "../shared/drafts.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { createComposer } from "./create-composer.ts"
 
@@ -133,6 +134,14 @@ test("an edit leaves the draft alone, and a failed one can be gone on with, also
   expect([again.state().edited, again.state().text]).toEqual([null, "черновик, дальше"])
   again.composer.submitComposer()
   expect([again.state().edited?.id, again.state().text]).toEqual([9, "старый текст"])
+})
+
+test("an answer given back by a notification joins what is typed", () => {
+  const { composer, state } = open({ type: "direct" })
+  composer.changeComposerText("Пишу тебе")
+  addToDraft(5, "Буду в семь")
+  raise("vm:focus-composer")
+  expect([state().text, getDraft(5)]).toEqual(["Пишу тебе\nБуду в семь", "Пишу тебе\nБуду в семь"])
 })
 
 test("the draft's reply waits for the history, and goes when its message is gone", () => {

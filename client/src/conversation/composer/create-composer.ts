@@ -313,7 +313,10 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       const stops = [
         conversation.subscribe(follow),
         listen("vm:focus-composer", () => {
-          if (!get().text) set({ text: getDraft(chatId) })
+          const { text, edited } = get()
+          const draft = getDraft(chatId)
+          // An answer from a notification was written below what is typed here.
+          if (!edited && draft !== text && draft.startsWith(text)) changeComposerText(draft)
           focusSoon()
         }),
       ]

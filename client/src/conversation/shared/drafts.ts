@@ -8,6 +8,12 @@ export const getDraft = (chatId: number): string => readKey(textKey(chatId)) ?? 
 /** Kept as typed; a blank text removes it. */
 export const setDraft = (chatId: number, text: string) => void writeKey(textKey(chatId), text.trim() ? text : null)
 
+/** Below what is typed there already. */
+export function addToDraft(chatId: number, text: string): void {
+  const typed = getDraft(chatId)
+  setDraft(chatId, typed ? `${typed}\n${text}` : text)
+}
+
 /** Id of the message that the draft answers. */
 export const getDraftReply = (chatId: number): number | null => Number(readKey(replyKey(chatId))) || null
 
