@@ -33,8 +33,8 @@ export function driveOutbox(getChats: () => Chat[]): () => void {
         raise("vm:outbox-sent", { chat_id: item.chat_id, client_id: item.client_id, message })
         keepFile(item, message, getChats()).catch(() => {})
       },
-      onRefused({ chat_id, client_id }, error) {
-        raise("vm:outbox-refused", { chat_id, client_id, error: error.message })
+      onRefused({ chat_id, client_id }, error: Error & { code?: string }) {
+        raise("vm:outbox-refused", { chat_id, client_id, error: error.message, code: error.code })
       },
     })
   }

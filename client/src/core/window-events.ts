@@ -17,7 +17,7 @@ export interface WindowEvents {
   "vm:net-kick": NetChange
   "vm:socket-connect": undefined
   "vm:outbox-sent": { chat_id: number; client_id: string; message: Message }
-  "vm:outbox-refused": { chat_id: number; client_id: string; error: string }
+  "vm:outbox-refused": { chat_id: number; client_id: string; error: string; code?: string }
   "vm:open-chat": number
   "vm:open-case": number
   "vm:open-wallet": { p2p?: string; deal?: number | null } | undefined

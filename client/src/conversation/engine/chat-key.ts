@@ -17,10 +17,18 @@ export function holdChatKey(chat: OpenChat) {
     chat.change((list) => openClosed(list, key))
   }
 
+  const announced = () => chat.record().key?.key_version ?? 0
+  /** The newest version that was asked for. One that this account can't open would be asked for at every change. */
+  let asked = 0
+
   let running: Promise<void> | null = null
   /** Never fails. A key that comes too late for who waits for it is taken all the same. */
   const refresh = () => {
-    const fetched = fetchChatKey(chat.record(), { timeout: KEY_TIMEOUT_MS }).then(take)
+    const version = announced()
+    const fetched = fetchChatKey(chat.record(), { timeout: KEY_TIMEOUT_MS }).then((key) => {
+      asked = version
+      take(key)
+    })
     running = withTimeout(fetched, KEY_TIMEOUT_MS)
       .catch(() => {})
       .finally(() => {
@@ -36,7 +44,7 @@ export function holdChatKey(chat: OpenChat) {
   const refreshFor = async (needs: () => boolean) => {
     if (!chat.isSealed || !needs()) return
     await running
-    if (needs()) await refresh()
+    if (needs()) await (running ?? refresh())
   }
 
   return {
@@ -53,8 +61,8 @@ export function holdChatKey(chat: OpenChat) {
     },
     /** A new message that can't be opened, or a newer key that the chat's record announces. */
     follow(row?: Message) {
-      const announced = () => (chat.record().key?.key_version ?? 0) > (held()?.version ?? Number.POSITIVE_INFINITY)
-      return refreshFor(row ? () => isBehind(row) : announced)
+      const isNews = () => announced() > Math.max(held()?.version ?? Number.POSITIVE_INFINITY, asked)
+      return refreshFor(row ? () => isBehind(row) : isNews)
     },
     async require(): Promise<ChatKey> {
       if (!held()) await (running ?? refresh())

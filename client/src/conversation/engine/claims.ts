@@ -2,17 +2,18 @@ const held = new Map<string, () => void>()
 
 /** One try of a message at a time, across all tabs. False while another one runs. */
 export async function claimSend(clientId: string): Promise<boolean> {
-  if (held.has(clientId)) return false
-  if (!navigator.locks) {
-    held.set(clientId, () => {})
-    return true
+  const holdHere = () => {
+    const isFree = !held.has(clientId)
+    if (isFree) held.set(clientId, () => {})
+    return isFree
   }
+  if (held.has(clientId) || !navigator.locks) return holdHere()
   return new Promise((resolve) => {
     const hold = (lock: Lock | null) => {
       resolve(lock !== null)
       return lock ? new Promise<void>((release) => held.set(clientId, release)) : undefined
     }
-    navigator.locks.request(`vm-send:${clientId}`, { ifAvailable: true }, hold).catch(() => resolve(false))
+    navigator.locks.request(`vm-send:${clientId}`, { ifAvailable: true }, hold).catch(() => resolve(holdHere()))
   })
 }
 

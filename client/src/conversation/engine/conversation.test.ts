@@ -117,6 +117,36 @@ test("a lost answer is no failure once the message is seen to be there", async (
   await shows(anna, ["начали", "дошло?", "а это?"])
   await shows(boris, ["начали", "дошло?", "а это?"])
   await agree(anna, boris)
+
+  // Deleted on another device before that, it doesn't come back as one that failed.
+  await anna.route("**/messages", async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await anna.evaluate(() => window.vm.store.stop())
+  await say(anna, "лишнее")
+  await shows(boris, ["начали", "дошло?", "а это?", "лишнее"])
+  const id = await boris.evaluate(() => window.talk.ids().at(-1))
+  await anna.evaluate((id) => window.vm.api(`/api/messages/${id}`, { method: "DELETE" }), id)
+  await anna.unroute("**/messages")
+  await anna.evaluate(() => window.vm.store.start())
+  await shows(anna, ["начали", "дошло?", "а это?"])
+}, 60_000)
+
+test("words that can't be sealed stay with their chat, and come back to the message field when the app is closed", async () => {
+  const { anna, chatId } = await pair()
+  await anna.evaluate(() => window.vm.loseKeys())
+  await openChat(anna, chatId)
+  await say(anna, "без ключа")
+  const shown = await lines(anna)
+  expect(shown.at(-1)).toBe("без ключа!")
+  await openChat(anna, chatId)
+  expect(await lines(anna)).toEqual(shown)
+  const kept = await anna.evaluate((id) => {
+    window.dispatchEvent(new PageTransitionEvent("pagehide"))
+    return localStorage.getItem(`vm_draft_unsent_${id}`)
+  }, chatId)
+  expect(kept).toContain("без ключа")
 }, 60_000)
 
 test("two tabs that send what waits at the same moment send it once, oldest first", async () => {
@@ -332,4 +362,52 @@ test("a photo arrives with its picture; called off, a file leaves nothing behind
   await shows(anna, ["начали", "📷 море", "📷 Фото · один просмотр"])
   await anna.evaluate(() => window.talk.flushOutbox({ onSent() {}, onRefused() {} }))
   await agree(anna, boris)
+}, 60_000)
+
+test("the sender's device keeps a file whose answer was lost; one that was given up meanwhile never arrives", async () => {
+  const { anna, boris, chatId } = await pair()
+  const send = (name: string, mb: number) =>
+    anna.evaluate(([name, mb]) => window.talk.chat.sendFile(window.talk.makeFile(name, mb)).catch(() => {}), [
+      name,
+      mb,
+    ] as const)
+  await anna.route("**/messages", async (route) => {
+    if (route.request().method() === "GET") return route.continue()
+    await route.fetch()
+    await route.abort()
+  })
+  await anna.evaluate(() => window.vm.store.stop())
+  await send("смета.zip", 1)
+  await shows(boris, ["начали", "📎 смета.zip"])
+  await anna.reload()
+  await openChat(anna, chatId)
+  await anna.unroute("**/messages")
+  // Without the chat's key nothing can be had from the server.
+  const kept = () =>
+    anna.evaluate(() => {
+      const message = window.talk.chat.getState().messages.at(-1)!
+      return window.talk.download(message, null).then(
+        ({ size }) => size,
+        () => 0,
+      )
+    })
+  await expect.poll(kept).toBe(1_048_576)
+
+  await offline(() => send("черновик.zip", 6))
+  let slices = 0
+  let letGo = () => {}
+  const held = new Promise<void>((resolve) => {
+    letGo = resolve
+  })
+  await anna.route("**/api/uploads/*", async (route) => {
+    slices++
+    await held
+    await route.continue()
+  })
+  await expect.poll(() => slices, { timeout: 20_000 }).toBe(1)
+  await anna.evaluate(() => window.talk.chat.removeLocal(window.talk.ids().at(-1)!))
+  letGo()
+  await say(anna, "после")
+  await anna.waitForTimeout(500)
+  for (const page of [anna, boris]) await shows(page, ["начали", "📎 смета.zip", "после"])
 }, 60_000)

@@ -21,6 +21,7 @@ import { createHistoryCache } from "./history-cache.ts"
 import { followEvents } from "./live-events.ts"
 import { createMessageActions } from "./message-actions.ts"
 import { type OpenChatOptions, openChat } from "./open-chat.ts"
+import { MESSAGE_GONE } from "./outbox.ts"
 import { createPlainSending } from "./plain-sending.ts"
 import { createReadMarks } from "./read-marks.ts"
 import { createSealedSend } from "./sealed-send.ts"
@@ -253,6 +254,8 @@ export function createConversation(options: OpenChatOptions): Conversation {
       begin.stop,
       followEvents(chat, (row, message) => {
         history.noteNew(row.id)
+        // The network is there, and what came before this message may be missing.
+        if (store.getState().loadError) void actions.reload()
         if (message.payload.t === "error") void keys.follow(row)
         if (row.sender_id !== chat.app().user.id) marks.markSeen()
       }),
@@ -269,8 +272,8 @@ export function createConversation(options: OpenChatOptions): Conversation {
       listen("vm:outbox-sent", ({ chat_id, client_id, message }) => {
         if (chat_id === chat.id) chat.add({ ...message, meta: { ...message.meta, client_id } })
       }),
-      listen("vm:outbox-refused", ({ chat_id, client_id, error }) => {
-        if (chat_id === chat.id) sealed.markRefused(client_id, error)
+      listen("vm:outbox-refused", ({ chat_id, client_id, error, code }) => {
+        if (chat_id === chat.id) sealed.markRefused(client_id, error, code === MESSAGE_GONE)
       }),
       () => document.removeEventListener("visibilitychange", onLook),
       () => window.removeEventListener("focus", onLook),

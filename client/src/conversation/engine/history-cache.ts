@@ -1,7 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import { idb } from "@/core/local-db.ts"
 import { noTrace } from "@/core/lock.ts"
-import { isSignedIn } from "@/core/session.ts"
+import { getCachedUser } from "@/core/session.ts"
 import { hasServerId } from "../shared/message.ts"
 import type { OpenChat } from "./open-chat.ts"
 
@@ -17,7 +17,8 @@ export function createHistoryCache(chat: OpenChat) {
     if (timer === undefined) return
     timer = undefined
     // Signed out or out of the chat meanwhile: it would come back to the disk.
-    const isMine = isSignedIn() && chat.app().chats.some(({ id }) => id === chat.id)
+    const { user, chats } = chat.app()
+    const isMine = getCachedUser()?.id === user.id && chats.some(({ id }) => id === chat.id)
     if (noTrace() || !isMine) return
     const newest = chat.store.getState().messages.filter(hasServerId).slice(-SIZE)
     const rows = newest.map(({ payload, replyTo, localBlob, client_id, ...row }) => row)

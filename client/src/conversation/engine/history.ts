@@ -54,14 +54,16 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
       const { messages: loaded, hasMore } = get()
       const full = rows.length === FIRST_PAGE
       const gap = full && (forget || whole < rows[0]!.id)
-      const messages = note.replay(mergeHistory(loaded, open(rows, loaded), { complete: !full, gap }))
+      const more = full && (gap || hasMore)
+      const messages = note.replay(mergeHistory(loaded, open(rows, loaded), { complete: !full, gap }), more)
       whole = rows.at(-1)?.id ?? 0
       isBehind = false
-      set({ messages, hasMore: full && (gap || hasMore), loadError: false, gate: null })
+      set({ messages, hasMore: more, loadError: false, gate: null })
       cache.save()
       return true
     } catch (error) {
       const gate = gateCode(error)
+      anew ||= forget
       if (!gate) return false
       whole = 0
       set(({ messages }) => ({
@@ -85,8 +87,9 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
       const { messages: loaded } = get()
       if (firstServerId(loaded) !== before) return null
       const page = open(rows, loaded)
-      set({ messages: note.replay([...page, ...loaded]), hasMore: rows.length === limit })
-      return { page, isLast: rows.length < limit }
+      const hasMore = rows.length === limit
+      set({ messages: note.replay([...page, ...loaded], hasMore), hasMore })
+      return { page, isLast: !hasMore }
     } finally {
       note.end()
     }
@@ -119,7 +122,7 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
     async showKept() {
       const rows = await cache.read()
       // The newest page was faster, or the server shows nothing of the chat now.
-      if (!isBehind || get().gate || rows.length === 0) return
+      if (whole > 0 || !isBehind || get().gate || rows.length === 0) return
       const now = Date.now()
       const kept = rows.map((row) => mapMessage(row, get().chatKey) as ServerChatMessage)
       const fresh = kept.filter((message) => !isExpired(message, now) && !chat.isGone(message))
@@ -150,7 +153,8 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
     },
 
     async loadMore() {
-      if (firstServerId(get().messages) === undefined) return
+      // Also when all that was loaded has expired.
+      if (!get().hasMore) return
       loadingMore ??= loadOlder(FIRST_PAGE).finally(() => {
         loadingMore = null
       })

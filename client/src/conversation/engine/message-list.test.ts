@@ -1,7 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import { expect, test } from "vitest"
 import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
-import { addMessage, mapRows, mergeHistory } from "./message-list.ts"
+import { addCopy, addMessage, mapRows, mergeHistory, replaceMessage } from "./message-list.ts"
 
 const row = (id: number, more: Partial<Message> = {}): Message => ({
   id,
@@ -41,6 +41,32 @@ test("an accepted message takes the place of its id, with the file that this dev
   expect(addMessage(next, accepted)).toBe(next)
   // Somebody else's message with the same send id is not the copy's.
   expect(ids(addMessage(list, { ...accepted, sender_id: 9 }))).toEqual([1, 3, 5, "tmp-a", "tmp-b"])
+})
+
+test("what is on its way is shown once, in the order of writing, and not beside the message it became", () => {
+  const at = (client_id: string, second: number) => local(client_id, { created_at: `2024-05-01T10:00:0${second}.000Z` })
+  const list = [...server(1), at("b", 2)]
+  const both = addCopy(addCopy(list, at("a", 1)), at("c", 3))
+  expect(ids(both)).toEqual([1, "tmp-a", "tmp-b", "tmp-c"])
+  expect(addCopy(both, at("a", 1))).toBe(both)
+  const arrived = mapRows([row(7, { meta: { client_id: "a" } })], [], null)
+  expect(addCopy(arrived, at("a", 1))).toBe(arrived)
+})
+
+test("a message from far above the list leaves no hole behind it", () => {
+  const old = { ...server(3)[0]!, meta: { client_id: "a" } }
+  const list = [...server(50, 51), local("a")]
+  expect(ids(addMessage(list, old, true))).toEqual([50, 51])
+  expect(ids(addMessage(list, old, false))).toEqual([3, 50, 51])
+})
+
+test("a late answer doesn't undo a later edit", () => {
+  const [first, second] = ["2024-05-01 10:00:01", "2024-05-01 10:00:02"].map(
+    (edited_at) => mapRows([row(1, { edited_at, content: edited_at })], [], null)[0]!,
+  )
+  const list = replaceMessage(server(1), second!)
+  expect(list[0]?.content).toBe(second!.content)
+  expect(replaceMessage(list, first!)).toBe(list)
 })
 
 test("a page joins what is loaded; what is on its way stays", () => {

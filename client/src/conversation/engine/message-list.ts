@@ -2,6 +2,7 @@ import type { Message } from "@contract/message.ts"
 import type { ChatKey } from "@/core/chat-keys.ts"
 import { mapChanged } from "@/core/chat-list.ts"
 import { parseServerTime } from "@/core/dates.ts"
+import { sameData } from "@/core/same-data.ts"
 import { mapMessage } from "../shared/decode.ts"
 import { type ChatMessage, hasServerId, messageKey, type ServerChatMessage } from "../shared/message.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
@@ -17,17 +18,8 @@ export const lastServerId = (list: ChatMessage[]): number | undefined => list.fi
 /** Presence ages within seconds and no row shows it. */
 const AGING = new Set(["online", "last_seen_at"])
 
-function sameData(a: unknown, b: unknown): boolean {
-  if (a === b) return true
-  if (typeof a !== "object" || typeof b !== "object" || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false
-  const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
-  const keys = new Set([...Object.keys(left), ...Object.keys(right)])
-  for (const key of keys) if (!AGING.has(key) && !sameData(left[key], right[key])) return false
-  return true
-}
-
 const isCopyOf = (message: ChatMessage, row: Message) =>
-  Object.entries(row).every(([field, value]) => sameData(value, message[field as keyof ChatMessage]))
+  Object.entries(row).every(([field, value]) => sameData(value, message[field as keyof ChatMessage], AGING))
 
 /** What only this device knows of a message goes over to its newer copy. */
 function inherit(message: ServerChatMessage, old: ChatMessage | undefined): ServerChatMessage {
@@ -81,8 +73,19 @@ export function mergeHistory(loaded: ChatMessage[], fresh: ServerChatMessage[], 
   return next.length === loaded.length && next.every((message, index) => message === loaded[index]) ? loaded : next
 }
 
-/** Puts a message of the server in its place. The copy that this device showed meanwhile goes. */
-export function addMessage(list: ChatMessage[], message: ServerChatMessage): ChatMessage[] {
+/** Shows what is on its way, in the order in which it was written, unless it is shown or has arrived. */
+export function addCopy(list: ChatMessage[], copy: ChatMessage): ChatMessage[] {
+  const key = messageKey(copy)
+  if (list.some((message) => messageKey(message) === key)) return list
+  const at = list.findLastIndex((message) => hasServerId(message) || message.created_at <= copy.created_at) + 1
+  return [...list.slice(0, at), copy, ...list.slice(at)]
+}
+
+/**
+ * Puts a message of the server in its place. The copy that this device showed meanwhile goes. `hasMore`: the history goes
+ * on above the list.
+ */
+export function addMessage(list: ChatMessage[], message: ServerChatMessage, hasMore = false): ChatMessage[] {
   const sendId = sendIdOf(message)
   const copy =
     sendId === undefined
@@ -95,6 +98,8 @@ export function addMessage(list: ChatMessage[], message: ServerChatMessage): Cha
     if (hasServerId(before) && before.id <= message.id) break
     at--
   }
+  // What lies between would never be loaded.
+  if (at === 0 && hasMore && rest[0] && hasServerId(rest[0])) return rest
   const known = rest[at - 1]
   if (known?.id !== message.id) return [...rest.slice(0, at), inherit(message, copy), ...rest.slice(at)]
   return copy ? changeMessage(rest, message.id, (one) => inherit(one as ServerChatMessage, copy)) : list
@@ -114,9 +119,14 @@ export function changeMessage(
   return changed
 }
 
-/** The server's newer copy of a loaded message. Reactions have events of their own, which may have come first. */
+/**
+ * The server's newer copy of a loaded message; an answer may come after the event of a later edit. Reactions have events
+ * of their own, which may have come first.
+ */
 export const replaceMessage = (list: ChatMessage[], message: ServerChatMessage) =>
-  changeMessage(list, message.id, (old) => ({ ...inherit(message, old), reactions: old.reactions }))
+  changeMessage(list, message.id, (old) =>
+    (message.edited_at ?? "") < (old.edited_at ?? "") ? old : { ...inherit(message, old), reactions: old.reactions },
+  )
 
 export function removeMessages(list: ChatMessage[], isGone: (message: ChatMessage) => boolean): ChatMessage[] {
   const rest = list.filter((message) => !isGone(message))

@@ -9,7 +9,7 @@ import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
 import type { ConversationState } from "./conversation.ts"
 import { addMessage, removeMessages } from "./message-list.ts"
 
-type Edit = (list: ChatMessage[]) => ChatMessage[]
+type Edit = (list: ChatMessage[], hasMore: boolean) => ChatMessage[]
 
 /** What the parts of the engine share: the state of one open chat and the ways to change it. */
 export interface OpenChat {
@@ -56,10 +56,13 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
 
   const change = (edit: Edit) => {
     for (const note of notes) note.push(edit)
-    const { messages } = store.getState()
-    const next = edit(messages)
+    const { messages, hasMore } = store.getState()
+    const next = edit(messages, hasMore)
     if (next !== messages) store.setState({ messages: next })
   }
+
+  const withoutGone = (list: ChatMessage[], id: number) =>
+    gone.has(id) ? removeMessages(list, (message) => message.id === id) : list
 
   return {
     id: chat.id,
@@ -71,7 +74,8 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
     change,
     add(row) {
       const message = mapMessage(row, store.getState().chatKey) as ServerChatMessage
-      if (!gone.has(row.id)) change((list) => addMessage(list, message))
+      // Deleted while its answer was on its way, it still takes the copy along.
+      change((list, hasMore) => withoutGone(addMessage(list, message, hasMore), row.id))
       return message
     },
     remove(ids) {
@@ -86,7 +90,7 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
       const edits: Edit[] = []
       notes.add(edits)
       return {
-        replay: (list) => edits.reduce((result, edit) => edit(result), list),
+        replay: (list, hasMore) => edits.reduce((result, edit) => edit(result, hasMore), list),
         end: () => void notes.delete(edits),
       }
     },

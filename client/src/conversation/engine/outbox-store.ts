@@ -1,6 +1,7 @@
 import type { QueuedMessage } from "@/core/conversation-link.ts"
 import { idb, type Store, transact } from "@/core/local-db.ts"
 import { noTrace } from "@/core/lock.ts"
+import { getAccountId } from "@/core/session.ts"
 import { onAccountWipe } from "@/core/wipe.ts"
 
 /** A message that waits until the server has taken it. */
@@ -27,6 +28,8 @@ const fileKey = (clientId: string) => `outbox:file:${clientId}`
 /** What no-trace mode keeps off the disk, and what a full disk didn't take. */
 const memory = new Map<string, OutboxItem>()
 onAccountWipe(() => memory.clear())
+/** Done with, but a full disk couldn't delete them: they would go out again and again. */
+const done = new Set<string>()
 
 async function changeList(kv: Store, chatId: number, edit: (items: OutboxItem[]) => OutboxItem[]): Promise<void> {
   const items = edit((await kv.get(listKey(chatId))) ?? [])
@@ -36,19 +39,31 @@ async function changeList(kv: Store, chatId: number, edit: (items: OutboxItem[])
 
 const without = (clientId: string) => (items: OutboxItem[]) => items.filter((item) => item.client_id !== clientId)
 
-async function write(item: OutboxItem): Promise<void> {
+/** Another account of this device may be a member of the same chat. */
+export const isMine = (item: OutboxItem) => item.sender_id === getAccountId()
+
+/** False when the disk doesn't take it. */
+async function write(item: OutboxItem): Promise<boolean> {
   const { file, ...entry } = item
-  await transact(["kv"], async (kv) => {
+  const put = async (kv: Store) => {
+    // Signed out or switched to no-trace mode while the database was on its way.
+    if (noTrace() || !isMine(item)) return false
     if (file) await kv.put(file, fileKey(item.client_id))
     await changeList(kv, item.chat_id, (items) => [...without(item.client_id)(items), entry])
+    return true
+  }
+  return transact(["kv"], put).catch((error) => {
+    console.warn("[outbox]", error)
+    return false
   })
 }
 
 async function erase({ chat_id, client_id }: Pick<OutboxItem, "chat_id" | "client_id">): Promise<void> {
-  await transact(["kv"], async (kv) => {
+  const remove = async (kv: Store) => {
     await changeList(kv, chat_id, without(client_id))
     await kv.delete(fileKey(client_id))
-  })
+  }
+  await transact(["kv"], remove).catch(() => done.add(client_id))
 }
 
 const storedChats = async () =>
@@ -59,17 +74,14 @@ const storedChats = async () =>
 
 async function move(): Promise<void> {
   if (!noTrace()) {
-    for (const item of [...memory.values()]) {
-      await write(item)
-      memory.delete(item.client_id)
-    }
+    for (const item of [...memory.values()]) if (await write(item)) memory.delete(item.client_id)
     return
   }
   for (const chatId of await storedChats()) {
     for (const item of (await idb.get<OutboxItem[]>("kv", listKey(chatId))) ?? []) {
-      const file = await idb.get<Blob>("kv", fileKey(item.client_id))
       // A blob of the database would keep its bytes on the disk.
-      memory.set(item.client_id, { ...item, file: file && new Blob([await file.arrayBuffer()]) })
+      const bytes = await (await outboxFile(item))?.arrayBuffer().catch(() => null)
+      memory.set(item.client_id, { ...item, file: bytes ? new Blob([bytes]) : undefined })
       await erase(item)
     }
   }
@@ -91,8 +103,9 @@ function inPlace(): Promise<void> {
 export async function outboxList(chatId: number): Promise<OutboxItem[]> {
   await inPlace()
   const stored = (await idb.get<OutboxItem[]>("kv", listKey(chatId)).catch(() => null)) ?? []
+  const waiting = stored.filter(({ client_id }) => !done.has(client_id) && !memory.has(client_id))
   const held = [...memory.values()].filter((item) => item.chat_id === chatId)
-  return [...stored, ...held].sort((a, b) => a.at - b.at)
+  return [...waiting, ...held].sort((a, b) => a.at - b.at)
 }
 
 export async function outboxChats(): Promise<number[]> {
@@ -110,15 +123,7 @@ export const outboxFile = async ({ client_id, file }: OutboxItem): Promise<Blob 
 /** Takes the place of the item with the same send id. Never fails: what the disk doesn't take, memory holds. */
 export async function outboxPut(item: OutboxItem): Promise<void> {
   await inPlace()
-  if (!noTrace()) {
-    try {
-      await write(item)
-      return
-    } catch (error) {
-      console.warn("[outbox]", error)
-    }
-  }
-  memory.set(item.client_id, item)
+  if ((noTrace() || !(await write(item))) && isMine(item)) memory.set(item.client_id, item)
 }
 
 /** Does nothing when the item is gone. */
@@ -139,5 +144,5 @@ export async function outboxPatch(
 export async function outboxRemove(item: Pick<OutboxItem, "chat_id" | "client_id">): Promise<void> {
   await inPlace()
   memory.delete(item.client_id)
-  await erase(item).catch(() => {})
+  await erase(item)
 }

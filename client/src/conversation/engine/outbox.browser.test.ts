@@ -3,6 +3,7 @@ import { ApiError } from "@/core/api.ts"
 import { wipeAccountData } from "@/core/key-store.ts"
 import { idb } from "@/core/local-db.ts"
 import { saveLockConfig } from "@/core/lock.ts"
+import { clearSession, saveSession } from "@/core/session.ts"
 import { isOutboxRefusal, outboxForm } from "./outbox.ts"
 import {
   type OutboxItem,
@@ -34,6 +35,13 @@ const onDisk = async () => (await idb.keys("kv")).map(String).filter((key) => ke
 beforeEach(async () => {
   await saveLockConfig({ noTrace: false })
   await wipeAccountData()
+  saveSession({ user: { id: 1, username: "anna", display_name: "Анна" } })
+})
+
+test("what was still being sealed at the sign-out stays nowhere", async () => {
+  clearSession()
+  await outboxPut(photo("a"))
+  expect([await outboxList(5), await onDisk()]).toEqual([[], []])
 })
 
 test("what waits survives beside each other, and its file lies apart from the list", async () => {

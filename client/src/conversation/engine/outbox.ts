@@ -2,10 +2,12 @@ import type { Message, MessageReply } from "@contract/message.ts"
 import { ApiError, api } from "@/core/api.ts"
 import { runSerial } from "@/core/async.ts"
 import type { OutboxCallbacks } from "@/core/conversation-link.ts"
-import { getAccountId } from "@/core/session.ts"
+import { NO_CONNECTION } from "@/core/transport.ts"
 import { raise } from "@/core/window-events.ts"
+import { onAccountWipe } from "@/core/wipe.ts"
 import { claimSend, releaseSend } from "./claims.ts"
 import {
+  isMine,
   type OutboxItem,
   outboxChats,
   outboxFile,
@@ -14,12 +16,20 @@ import {
   outboxPatch,
   outboxRemove,
 } from "./outbox-store.ts"
-import { RESUMABLE_UPLOAD_MIN, resumableUpload, type UploadOptions, withLimit } from "./resumable-upload.ts"
+import {
+  RESUMABLE_UPLOAD_MIN,
+  resumableUpload,
+  type UploadOptions,
+  uploadCancelled,
+  withLimit,
+} from "./resumable-upload.ts"
 
 const POST_TIMEOUT_MS = 30_000
 export const NOT_SENT = "Не отправлено"
+/** The server took the message once, and it was deleted since. */
+export const MESSAGE_GONE = "MESSAGE_GONE"
 
-type SendControl = Pick<UploadOptions, "signal" | "onProgress">
+type SendControl = Pick<UploadOptions, "onProgress"> & { stop?: AbortController }
 
 /** A final refusal, never repeated by itself. Without a status nobody has refused anything yet. */
 export function isOutboxRefusal(error: unknown): boolean {
@@ -34,8 +44,8 @@ export const announceSends = {
   onSent({ chat_id, client_id }: SendName, message: Message) {
     raise("vm:outbox-sent", { chat_id, client_id, message })
   },
-  onRefused({ chat_id, client_id }: SendName, { message: error }: Error) {
-    raise("vm:outbox-refused", { chat_id, client_id, error: error || NOT_SENT })
+  onRefused({ chat_id, client_id }: SendName, { message: error, code }: Error & { code?: string }) {
+    raise("vm:outbox-refused", { chat_id, client_id, error: error || NOT_SENT, code })
   },
 } satisfies OutboxCallbacks
 
@@ -48,36 +58,58 @@ export function outboxForm({ fields = {}, file }: OutboxItem, uploadId?: string)
   return form
 }
 
-async function post(item: OutboxItem, { signal, onProgress }: SendControl): Promise<Message> {
+async function post(item: OutboxItem, signal: AbortSignal, { onProgress }: SendControl): Promise<Message> {
   const path = `/api/chats/${item.chat_id}/messages`
-  const send = async (options: object) => (await api<MessageReply>(path, { method: "POST", ...options })).message
-  if (item.kind === "json") {
-    const body = { ...item.body, retry: true }
-    return withLimit(POST_TIMEOUT_MS, signal, (limit) => send({ body, signal: limit }))
-  }
+  const send = (options: object) =>
+    withLimit(POST_TIMEOUT_MS, signal, async (limit, goOn) => {
+      const onUpload = (done: number) => {
+        goOn()
+        onProgress?.(done)
+      }
+      const form = "formData" in options && { onUpload }
+      return (await api<MessageReply>(path, { method: "POST", ...options, ...form, signal: limit })).message
+    })
+  if (item.kind === "json") return send({ body: { ...item.body, retry: true } })
   if (!item.file) throw new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
-  if (item.file.size <= RESUMABLE_UPLOAD_MIN) {
-    return send({ formData: outboxForm(item), signal, onUpload: onProgress ?? (() => {}) })
-  }
+  if (item.file.size <= RESUMABLE_UPLOAD_MIN) return send({ formData: outboxForm(item) })
   const uploadId = await resumableUpload(item.file, {
     signal,
     onProgress,
     uploadId: item.upload_id,
     onId: (upload_id) => outboxPatch(item, { upload_id }),
   })
-  return withLimit(POST_TIMEOUT_MS, signal, (limit) => send({ formData: outboxForm(item, uploadId), signal: limit }))
+  return send({ formData: outboxForm(item, uploadId) })
+}
+
+/** What is on its way, by send id. */
+const stops = new Map<string, AbortController>()
+onAccountWipe(() => {
+  for (const stop of stops.values()) stop.abort(uploadCancelled())
+})
+
+/** Takes a message out of the outbox, also while it is being sent: nobody wants it to arrive any more. */
+export async function callOff(name: SendName): Promise<void> {
+  stops.get(name.client_id)?.abort(uploadCancelled())
+  await outboxRemove(name)
 }
 
 /** Sends a stored item whose claim is held. What became of it is noted before anybody hears of it. */
 export async function resendOutboxItem(item: OutboxItem, control: SendControl = {}): Promise<Message> {
+  // Whoever has signed in since must not say what the person before wanted to say.
+  if (!isMine(item)) throw new ApiError(NO_CONNECTION)
+  const { stop = new AbortController() } = control
+  stops.set(item.client_id, stop)
   try {
-    const message = await post(item, control)
+    const message = await post(item, stop.signal, control)
     await outboxRemove(item)
     return message
   } catch (error) {
-    if ((error as ApiError).code === "CANCELLED") await outboxRemove(item)
-    else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: (error as Error).message || NOT_SENT })
+    const { code, message } = error as ApiError
+    if (code === "CANCELLED" || code === MESSAGE_GONE) await outboxRemove(item)
+    else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: message || NOT_SENT })
     throw error
+  } finally {
+    stops.delete(item.client_id)
   }
 }
 
@@ -93,7 +125,7 @@ async function sendWaiting({ chat_id, client_id }: OutboxItem, { onSent, onRefus
       onSent(item, await resendOutboxItem(item))
     } catch (error) {
       if (!isOutboxRefusal(error)) throw error
-      onRefused(item, error as Error)
+      if ((error as ApiError).code !== "CANCELLED") onRefused(item, error as Error)
     }
   } finally {
     releaseSend(client_id)
@@ -109,9 +141,8 @@ function inLine<T>(chatId: number, job: () => Promise<T>): Promise<T> {
   return line(job)
 }
 
-/** Only what this account wrote: another one of this device may be a member of the same chat. */
 const waitingIn = async (chatId: number, kind: OutboxItem["kind"]) =>
-  (await outboxList(chatId)).filter((item) => item.kind === kind && !item.refused && item.sender_id === getAccountId())
+  (await outboxList(chatId)).filter((item) => item.kind === kind && !item.refused && isMine(item))
 
 /** Sends a stored text whose claim is held, after those that were written before it. */
 export const sendInOrder = (item: OutboxItem): Promise<Message> =>

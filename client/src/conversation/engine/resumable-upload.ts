@@ -1,29 +1,37 @@
 import type { UploadReply, UploadStateReply } from "@contract/message.ts"
-import { ApiError, api } from "@/core/api.ts"
+import { ApiError, type ApiOptions, api } from "@/core/api.ts"
 import { sleep } from "@/core/async.ts"
 import { NO_ANSWER } from "@/core/transport.ts"
 
 export const RESUMABLE_UPLOAD_MIN = 4_194_304
 const UPLOAD_CHUNK_SIZE = 1_048_576
 const SLICE_TIMEOUT_MS = 60_000
+const ASK_TIMEOUT_MS = 20_000
 const MAX_REPEATS = 3
 
 export const uploadCancelled = () =>
   new ApiError("Отправка отменена", { status: 499, code: "CANCELLED", cancelled: true })
 
-/** Gives a request up that gets no answer. Only for what can be repeated without harm. */
+/**
+ * Gives a request up that gets no answer. Only for what can be repeated without harm. `goOn`: there is progress, the
+ * time begins anew.
+ */
 export async function withLimit<T>(
   ms: number,
   signal: AbortSignal | undefined,
-  request: (signal: AbortSignal) => Promise<T>,
+  request: (signal: AbortSignal, goOn: () => void) => Promise<T>,
 ): Promise<T> {
   if (signal?.aborted) throw uploadCancelled()
   const stop = new AbortController()
   const abort = () => stop.abort()
-  const timer = setTimeout(abort, ms)
+  let timer = setTimeout(abort, ms)
+  const goOn = () => {
+    clearTimeout(timer)
+    timer = setTimeout(abort, ms)
+  }
   signal?.addEventListener("abort", abort)
   try {
-    return await request(stop.signal)
+    return await request(stop.signal, goOn)
   } catch (error) {
     if (signal?.aborted) throw uploadCancelled()
     throw stop.signal.aborted ? new ApiError(NO_ANSWER) : error
@@ -49,9 +57,9 @@ export async function resumableUpload(
   { signal, onProgress, uploadId, onId }: UploadOptions = {},
 ): Promise<string> {
   const { size } = blob
-  const ask = async (id: string) => (await api<UploadStateReply>(`/api/uploads/${id}`)).received
-  const put = (path: string, raw: Blob) =>
-    withLimit(SLICE_TIMEOUT_MS, signal, (limit) => api<UploadStateReply>(path, { method: "PUT", raw, signal: limit }))
+  const call = <T>(path: string, options: ApiOptions = {}, ms = ASK_TIMEOUT_MS) =>
+    withLimit(ms, signal, (limit) => api<T>(`/api/uploads${path}`, { ...options, signal: limit }))
+  const ask = async (id: string) => (await call<UploadStateReply>(`/${id}`)).received
 
   let id = uploadId
   let received = 0
@@ -63,7 +71,7 @@ export async function resumableUpload(
     id = undefined
   }
   if (!id) {
-    id = (await api<UploadReply>("/api/uploads", { method: "POST", body: { size } })).id
+    id = (await call<UploadReply>("", { method: "POST", body: { size } })).id
     await onId?.(id)
   }
 
@@ -73,8 +81,9 @@ export async function resumableUpload(
     const before = received
     let failure: unknown
     try {
-      const slice = blob.slice(before, before + UPLOAD_CHUNK_SIZE)
-      received = (await put(`/api/uploads/${id}?offset=${before}`, slice)).received
+      const raw = blob.slice(before, before + UPLOAD_CHUNK_SIZE)
+      const put = call<UploadStateReply>(`/${id}?offset=${before}`, { method: "PUT", raw }, SLICE_TIMEOUT_MS)
+      received = (await put).received
     } catch (error) {
       const { status = 0 } = error as ApiError
       // The server holds more or less than thought: an earlier answer was lost.
@@ -84,7 +93,7 @@ export async function resumableUpload(
     }
     if (received > before) repeats = 0
     else if (++repeats > MAX_REPEATS) throw failure ?? new ApiError(NO_ANSWER)
-    else await sleep(1000 * repeats)
+    else await sleep(1000 * repeats, signal)
     onProgress?.(received / size)
   }
   return id

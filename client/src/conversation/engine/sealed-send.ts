@@ -5,13 +5,14 @@ import { encryptPayload } from "@/core/chat-keys.ts"
 import { openFile, sealFile } from "@/core/file-sealer.ts"
 import { storeMedia } from "@/core/media-vault.ts"
 import { mapMessage } from "../shared/decode.ts"
-import { type ChatMessage, hasServerId, type MessagePayload } from "../shared/message.ts"
+import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
 import { claimSend, releaseSend } from "./claims.ts"
-import { changeMessage, removeMessages, sendIdOf } from "./message-list.ts"
+import { type Letter, letters, type WrittenLetter } from "./letters.ts"
+import { addCopy, changeMessage, removeMessages, sendIdOf } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
-import { announceSends, isOutboxRefusal, NOT_SENT, resendOutboxItem, sendInOrder } from "./outbox.ts"
+import { announceSends, callOff, isOutboxRefusal, NOT_SENT, resendOutboxItem, sendInOrder } from "./outbox.ts"
 import {
   type OutboxItem,
   outboxFile,
@@ -22,15 +23,6 @@ import {
   outboxRemove,
 } from "./outbox-store.ts"
 import { formFields } from "./wire-fields.ts"
-
-/** What a message is sealed from. */
-export interface Letter {
-  payload: MessagePayload
-  /** As JSON has them. */
-  fields: Record<string, unknown>
-  /** The plain file. */
-  blob?: Blob
-}
 
 /** A file on its way, which can be called off. */
 export interface Upload {
@@ -50,15 +42,17 @@ function nextMoment(): number {
 
 /** Messages of sealed chats on their way out. Each shows its copy at once, and that stays until the server's takes its place. */
 export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
-  /** Not in the outbox yet. */
-  const letters = new Map<string, Letter & { at: number }>()
   // Sealing takes its time, and the words have to stay in order.
   const inTurn = runSerial()
   let topic: number | null = null
 
   const localId = (clientId: string) => `tmp-${clientId}`
-  const changeCopy = (clientId: string, patch: Partial<ChatMessage>) =>
+  const show = (copy: ChatMessage) => chat.change((list) => addCopy(list, copy))
+  const changeCopy = (clientId: string, patch: Partial<ChatMessage>) => {
+    const letter = letters.get(clientId)
+    if (letter) letter.copy = { ...letter.copy, ...patch }
     chat.change((list) => changeMessage(list, localId(clientId), (copy) => ({ ...copy, ...patch })))
+  }
 
   /** The copy or, once it is there, the server's message. */
   const findSent = (clientId: string) => {
@@ -87,21 +81,24 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     }
   }
 
-  const drop = async (clientId: string) => {
+  const dropCopy = (clientId: string) => {
     letters.delete(clientId)
     chat.change((list) => removeMessages(list, ({ id }) => id === localId(clientId)))
-    await outboxRemove({ chat_id: chat.id, client_id: clientId })
+  }
+  const drop = async (clientId: string) => {
+    dropCopy(clientId)
+    await callOff({ chat_id: chat.id, client_id: clientId })
   }
 
-  const seal = async (clientId: string, upload?: Upload): Promise<OutboxItem> => {
-    const { at, payload, fields, blob } = letters.get(clientId)!
+  const seal = async (clientId: string, letter: WrittenLetter, upload?: Upload): Promise<OutboxItem> => {
+    const { at, payload, fields, blob } = letter
     const key = await keys.require()
     upload?.report(0.05)
     const file = blob && (await sealFile(key, blob, upload?.stop.signal))
     upload?.report(0.3)
     const content = encryptPayload(key, payload)
     const body = { type: "e2e", content, key_version: Math.max(key.version, 1), client_id: clientId, ...fields }
-    const head = { client_id: clientId, chat_id: chat.id, sender_id: chat.app().user.id, at }
+    const head = { client_id: clientId, chat_id: chat.id, sender_id: letter.copy.sender_id, at }
     return file
       ? { ...head, kind: "form", fields: formFields(body), file, mime: blob.type }
       : { ...head, kind: "json", body }
@@ -109,8 +106,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
 
   /** The item of the outbox. What is not there yet is sealed and put there first: from then on it can't be lost. */
   const takeItem = async (clientId: string, upload?: Upload): Promise<OutboxItem> => {
-    if (letters.has(clientId)) {
-      const item = await seal(clientId, upload)
+    const letter = letters.get(clientId)
+    if (letter) {
+      const item = await seal(clientId, letter, upload)
       await outboxPut(item)
       letters.delete(clientId)
       return item
@@ -135,7 +133,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       queued = true
       if (item.kind === "json") return await sendInOrder(item)
       const onProgress = (done: number) => upload?.report(0.3 + 0.7 * done)
-      return await resendOutboxItem(item, { signal: upload?.stop.signal, onProgress })
+      return await resendOutboxItem(item, { stop: upload?.stop, onProgress })
     } catch (error) {
       if (upload?.stop.signal.aborted) {
         await drop(clientId)
@@ -147,8 +145,10 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
         await outboxRemove({ chat_id: chat.id, client_id: clientId })
         return sent
       }
-      const failed = (error as Error).message || NOT_SENT
-      changeCopy(clientId, { pending: false, failed, netFail: queued && !isOutboxRefusal(error) })
+      const netFail = queued && !isOutboxRefusal(error)
+      changeCopy(clientId, { pending: false, failed: (error as Error).message || NOT_SENT, netFail })
+      // The chat may have been closed and opened again since.
+      if (!netFail) announceSends.onRefused({ chat_id: chat.id, client_id: clientId }, error as Error)
       throw error
     } finally {
       if (claimed) releaseSend(clientId)
@@ -165,6 +165,25 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     return message
   }
 
+  /** The plain file of an item that has one. */
+  const openItem = async (item: OutboxItem): Promise<Blob | undefined> => {
+    const file = item.kind === "form" && (await outboxFile(item))
+    return file ? openFile(await keys.require(), file, item.mime || "application/octet-stream") : undefined
+  }
+
+  /** It was delivered; only the answer was lost. */
+  const finish = async (item: OutboxItem, id: number) => {
+    // Whoever sends it at this moment hears the answer.
+    if (!(await claimSend(item.client_id))) return
+    try {
+      const file = item.fields?.once ? undefined : await openItem(item)
+      if (file) await storeMedia(id, file, file.type, chat.id)
+      await outboxRemove(item)
+    } finally {
+      releaseSend(item.client_id)
+    }
+  }
+
   return {
     setTopic(id: number | null) {
       topic = id
@@ -175,9 +194,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       if (!chat.isSealed) throw new ApiError("Ключ чата недоступен", { status: 409 })
       const clientId = newClientId()
       const at = nextMoment()
-      letters.set(clientId, { ...letter, at, fields: { ...letter.fields, topic_id: topic ?? undefined } })
       const copy = localCopy(clientId, at, { payload: letter.payload, topic_id: topic, ...more })
-      chat.change((list) => [...list, copy])
+      letters.set(clientId, { ...letter, at, copy, fields: { ...letter.fields, topic_id: topic ?? undefined } })
+      show(copy)
       return settle(clientId, (await attempt(clientId, upload))!)
     },
 
@@ -192,19 +211,20 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       if (copy?.client_id && !hasServerId(copy)) void drop(copy.client_id)
     },
 
-    markRefused: (clientId: string, failed: string) =>
-      changeCopy(clientId, { pending: false, failed: failed || NOT_SENT, netFail: false }),
+    markRefused(clientId: string, failed: string, isGone: boolean) {
+      if (isGone) dropCopy(clientId)
+      else changeCopy(clientId, { pending: false, failed: failed || NOT_SENT, netFail: false })
+    },
 
     /** Shows what still waits on this device from before. */
     async restoreWaiting(): Promise<void> {
-      const { chatKey } = chat.store.getState()
+      for (const { copy } of letters.values()) if (copy.chat_id === chat.id) show(copy)
       for (const item of await outboxList(chat.id)) {
-        const { client_id: clientId, sender_id, at, fields, body, mime, refused } = item
+        const { client_id: clientId, sender_id, at, fields, body, refused } = item
         if (sender_id !== chat.app().user.id) continue
         const known = findSent(clientId)
         if (known) {
-          // It was delivered; only the answer was lost.
-          if (hasServerId(known)) await outboxRemove(item)
+          if (hasServerId(known)) finish(item, known.id).catch(() => {})
           continue
         }
         const wire = { ...fields, ...body } as Record<string, string | undefined>
@@ -219,12 +239,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
           failed: refused ?? null,
           netFail: false,
         })
-        const copy = mapMessage(row as Message & ChatMessage, chatKey)
-        chat.change((list) => (list.some(({ id }) => id === copy.id) ? list : [...list, copy]))
-        if (item.kind === "json" || !chatKey) continue
-        outboxFile(item)
-          .then((file) => file && openFile(chatKey, file, mime || "application/octet-stream"))
-          .then((localBlob) => changeCopy(clientId, { localBlob }))
+        show(mapMessage(row as Message & ChatMessage, chat.store.getState().chatKey))
+        openItem(item)
+          .then((localBlob) => localBlob && changeCopy(clientId, { localBlob }))
           .catch(() => {})
       }
     },

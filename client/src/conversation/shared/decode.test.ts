@@ -92,7 +92,12 @@ test("what a stranger sealed can't break a screen, call a foreign host or leave 
   expect(sealed(payload).payload).toMatchObject({ name: "gnp.exe", mime: "", size: 7, thumb: undefined, text: "" })
   const thumb = "data:image/jpeg;base64,AAAA"
   expect(sealed({ t: "image", thumb }).payload).toMatchObject({ thumb })
-  expect(sealed({ t: "contact", name: "Борис", avatar: "//spy.example/1.png" }).payload).toMatchObject({ avatar: null })
+  expect(sealed({ t: "contact", name: "Борис", avatar: "/\t/spy.example/1.png" }).payload).toMatchObject({
+    avatar: null,
+  })
+  expect(sealed({ t: "voice", wave: new Array(9999).fill(1e9) }).payload).toMatchObject({
+    wave: new Array(64).fill(100),
+  })
   expect(sealed({ t: "poll", q: null, options: [{}, "да"] }).payload).toMatchObject({ q: "", options: ["", "да"] })
   for (const value of [null, "текст", 5]) expect(sealed(value).payload.t).toBe("error")
 })
@@ -119,8 +124,7 @@ test("previews are one line without markup, and keep the secret of one view", ()
   )
   expect(previewText(sealed({ t: "image", text: "тайна", once: true }))).toBe("📷 Фото · один просмотр")
   expect(previewText(sealed({ t: "vlm", amount: 12.5 }))).toBe("🪙 12.5 VLM")
-  const long = `${"**слово ".repeat(20_000)}`
   const started = performance.now()
-  preview({ content: long })
-  expect(performance.now() - started).toBeLessThan(200)
+  for (const sign of ["**слово ", "[", "[a](http://"]) preview({ content: sign.repeat(500_000 / sign.length) })
+  expect(performance.now() - started).toBeLessThan(1000)
 })

@@ -3,6 +3,10 @@ import type { LinkPreview, MediaKind, MessagePayload, StoryReplyRef } from "./me
 
 // What other people sealed is read here, field by field: one of a wrong type would bring down every screen that draws it.
 
+// Each of them is drawn: a list of many thousands would hold up the page.
+const MOST_BARS = 64
+const MOST_OPTIONS = 20
+
 type Fields = Record<string, unknown>
 
 const record = (value: unknown): Fields | null =>
@@ -13,6 +17,7 @@ const number = (value: unknown): number | undefined => {
   const found = typeof value === "string" && value !== "" ? Number(value) : value
   return typeof found === "number" && Number.isFinite(found) ? found : undefined
 }
+const level = (value: unknown) => Math.min(Math.max(number(value) ?? 0, 0), 100)
 const id = (value: unknown): number | string | undefined => number(value) ?? (text(value) || undefined)
 
 /** Any other address would make each reader call a host of the sender's choice. */
@@ -21,7 +26,8 @@ export const dataImage = (value: unknown): string | undefined =>
     ? value
     : undefined
 
-const serverPath = (value: unknown): string | null => (/^\/(?![/\\])/.test(text(value)) ? text(value) : null)
+// Browsers skip control characters: with one in it, "//host" would look like a path.
+const serverPath = (value: unknown): string | null => (/^\/(?![/\\])\P{Cc}*$/u.test(text(value)) ? text(value) : null)
 
 function readPreview(value: unknown): LinkPreview | undefined {
   const card = record(value)
@@ -63,7 +69,7 @@ export function readPayload(value: unknown): MessagePayload {
       text: text(from.text),
       ...(from.once === true && { once: true }),
       ...(from.round === true && { round: true }),
-      ...(Array.isArray(from.wave) && { wave: from.wave.map((bar) => number(bar) ?? 0) }),
+      ...(Array.isArray(from.wave) && { wave: from.wave.slice(0, MOST_BARS).map(level) }),
     }
   }
   switch (t) {
@@ -88,7 +94,11 @@ export function readPayload(value: unknown): MessagePayload {
         phone: text(from.phone) || undefined,
       }
     case "poll":
-      return { t, q: text(from.q), options: Array.isArray(from.options) ? from.options.map(text) : [] }
+      return {
+        t,
+        q: text(from.q),
+        options: Array.isArray(from.options) ? from.options.slice(0, MOST_OPTIONS).map(text) : [],
+      }
     case "vlm":
       return {
         t,

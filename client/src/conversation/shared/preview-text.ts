@@ -15,8 +15,8 @@ export const stripHtml = (text: string): string =>
 
 export const stripMarkdown = (text: string): string =>
   text
-    // Without the limit a text of nothing but brackets would hold up the chat list.
-    .replace(/\[([^\]\n]{1,500})\]\(https?:\/\/[^\s)]{1,2000}\)/gi, "$1")
+    // Also takes what only begins like a link: a text of nothing but brackets would hold up the chat list.
+    .replace(/\[([^\]\n]+)(?:\]\(https?:\/\/[^\s)]+(\)?))?/gi, (all, label: string, end) => (end ? label : all))
     .replace(/(\*\*|__|\+\+|~~|\|\|)(?!\s)((?:(?!\1)[^\n])*?\S)\1/g, "$2")
     .replace(/`([^`\n]+)`/g, "$1")
 

@@ -120,7 +120,8 @@ async function record(video: Capturable, type: string, { onProgress, signal }: R
       if (signal?.aborted) reject(signal.reason)
       signal?.addEventListener("abort", () => reject(signal.reason), { once: true })
     })
-    await Promise.race([once(video, "ended"), aborted])
+    const broken = once(video, "error").then(() => Promise.reject(video.error))
+    await Promise.race([once(video, "ended"), aborted, broken])
     recorder.stop()
     await stopped
     return new Blob(parts, { type: type.split(";")[0] })
