@@ -2,7 +2,7 @@ import { createReadStream } from "node:fs"
 import { cp, mkdtemp, readdir, readFile, rm, stat } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { basename, extname, join, resolve } from "node:path"
-import { build, loadEnv, type Plugin } from "vite"
+import { build, type Connect, loadEnv, type Plugin } from "vite"
 
 const PUBLIC = resolve(import.meta.dirname, "../public")
 const isScript = (name: string) => /\.ts$/.test(name) && !/\.(test|d)\.ts$/.test(name)
@@ -102,7 +102,7 @@ export function publicFiles(): Plugin {
       if (found) await cp(PUBLIC, outDir, { recursive: true, filter: (source) => !source.endsWith(".ts") })
     },
     configureServer(server) {
-      server.middlewares.use(async (request, response, next) => {
+      const serve: Connect.NextHandleFunction = async (request, response, next) => {
         const path = decodeURIComponent(new URL(request.url ?? "/", "http://x").pathname)
         const file = join(PUBLIC, path)
         if (!file.startsWith(PUBLIC)) return next()
@@ -114,7 +114,9 @@ export function publicFiles(): Plugin {
         if (!found?.isFile()) return next()
         response.setHeader("Content-Type", TYPES[extname(file)] ?? "application/octet-stream")
         createReadStream(file).pipe(response)
-      })
+      }
+      // An address that can't be read must not end the server.
+      server.middlewares.use((...args) => void Promise.resolve(serve(...args)).catch(args[2]))
     },
   }
 }

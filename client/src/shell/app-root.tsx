@@ -16,9 +16,13 @@ import { useLockGate } from "./use-lock-gate.ts"
 const SignedIn = lazyScreen(() => import("./signed-in.tsx").then((m) => m.SignedIn))
 const WAITING = { waiting: <ShellSkeleton /> }
 
-// On their way while the lock's settings are read.
-if (isSignedIn()) preload(SignedIn, slots.ChatsTab)
-else preload(slots.AuthScreen)
+/** What comes next is on its way while the lock's settings are read. */
+function begin(): boolean {
+  const signedIn = isSignedIn()
+  if (signedIn) preload(SignedIn, slots.ChatsTab)
+  else preload(slots.AuthScreen)
+  return signedIn
+}
 
 /** The on-screen keyboard makes the app shorter: the field that called it may then lie below the edge. */
 function keepFieldInSight(app: HTMLElement | null) {
@@ -39,7 +43,7 @@ function keepFieldInSight(app: HTMLElement | null) {
 
 /** The messenger: the app lock before the app, and in it the signed-in or the signed-out screens. */
 export function AppRoot() {
-  const [signedIn, setSignedIn] = useState(isSignedIn)
+  const [signedIn, setSignedIn] = useState(begin)
   const [notice, setNotice] = useState("")
   const entry = useEntry(signedIn)
   const { config, unreadable, setConfig, unlocked, view, lock, unlock, onCallChange } = useLockGate(signedIn)
