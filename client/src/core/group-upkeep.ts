@@ -4,11 +4,21 @@ import { approveJoinRequest, rekeyGroup } from "./chat-keys.ts"
 
 const PAUSE_MS = 60_000
 
+interface Admission {
+  /** How many ask to be let in, as the list told last. */
+  requests: number
+  /** The number is another one than when the last run began. */
+  changed: boolean
+  /** When that run began; milliseconds since 1970. */
+  at?: number
+  busy: boolean
+}
+
 /** Renews group keys and lets newcomers in, for the groups whose server record asks this device for it. */
 export function createGroupUpkeep(): { check(chats: Chat[]): void; stop(): void } {
   const rekeying = new Set<number>()
   const rekeyFailedAt = new Map<number, number>()
-  const admissions = new Map<number, { count: number; at: number; busy: boolean }>()
+  const admissions = new Map<number, Admission>()
   let groups: Chat[] = []
   let stopped = false
 
@@ -27,9 +37,8 @@ export function createGroupUpkeep(): { check(chats: Chat[]): void; stop(): void 
     if (version === null && changedSince(chat)) check(groups)
   }
 
-  async function admit(chat: Chat, count: number) {
-    const run = { count, at: Date.now(), busy: true }
-    admissions.set(chat.id, run)
+  async function admit(chat: Chat, run: Admission) {
+    Object.assign(run, { changed: false, at: Date.now(), busy: true })
     try {
       const { requests, key_versions = [1] } = await api<JoinRequestsReply>(`/api/groups/${chat.id}/requests`)
       for (const { user } of requests) {
@@ -41,7 +50,7 @@ export function createGroupUpkeep(): { check(chats: Chat[]): void; stop(): void 
     } finally {
       run.busy = false
       // Who asked while this ran would otherwise wait until something else happens in the list.
-      if (groups.some(({ id, requests }) => id === chat.id && requests !== count)) check(groups)
+      if (run.changed) check(groups)
     }
   }
 
@@ -53,9 +62,12 @@ export function createGroupUpkeep(): { check(chats: Chat[]): void; stop(): void 
       if (chat.rekey && chat.members && !rekeying.has(chat.id) && !paused(rekeyFailedAt.get(chat.id))) void rekey(chat)
 
       const { requests = 0, my_role } = chat
-      if (!chat.auto_join || requests <= 0 || (my_role !== "owner" && my_role !== "admin")) continue
-      const last = admissions.get(chat.id)
-      if (!last || (!last.busy && (last.count !== requests || !paused(last.at)))) void admit(chat, requests)
+      if (!chat.auto_join || (my_role !== "owner" && my_role !== "admin")) continue
+      const run = admissions.get(chat.id) ?? { requests: 0, changed: false, busy: false }
+      admissions.set(chat.id, run)
+      run.changed ||= run.requests !== requests
+      run.requests = requests
+      if (requests > 0 && !run.busy && (run.changed || !paused(run.at))) void admit(chat, run)
     }
   }
 

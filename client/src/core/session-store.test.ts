@@ -351,7 +351,7 @@ test("a device without its keys is signed out with the reason", async () => {
 }, 30_000)
 
 test("a group gets a new key when somebody leaves, and lets newcomers in by its link", async () => {
-  const [anna, boris, clara] = await Promise.all([person("Анна"), person("Борис"), person("Клара")])
+  const [anna, boris, clara, dan] = await Promise.all([person("Анна"), person("Борис"), person("Клара"), person("Дан")])
   const groupId = await anna.page.evaluate(
     async (users) => (await window.vm.app().createGroup("Поход", users)).id,
     [boris.user, clara.user],
@@ -371,11 +371,13 @@ test("a group gets a new key when somebody leaves, and lets newcomers in by its 
     await post("", { auto_join: true }, "PATCH")
     return (await post("/invite", { action: "create" })).chat.invite_code
   }, groupId)
-  await clara.page.evaluate(
-    ([id, invite]) => window.vm.api(`/api/groups/${id}/join`, { method: "POST", body: { invite } }),
-    [groupId, invite] as const,
-  )
-  await clara.page.waitForFunction((id) => window.vm.chat(id), groupId)
+  for (const { page } of [clara, dan]) {
+    await page.evaluate(
+      ([id, invite]) => window.vm.api(`/api/groups/${id}/join`, { method: "POST", body: { invite } }),
+      [groupId, invite] as const,
+    )
+    await page.waitForFunction((id) => window.vm.chat(id), groupId)
+  }
   await write(anna.page, groupId, "с возвращением")
   await reads(clara.page, groupId, "с возвращением")
 }, 60_000)
