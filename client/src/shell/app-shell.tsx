@@ -190,17 +190,17 @@ const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }
   }))
   return (
     <div className={styles.list}>
-      <Pane name="чаты">
-        {ChatsTab && <ChatsTab activeId={activeId} hiddenRequest={hidden} {...actions} />}
-        {SettingsScreen && settingsOpen && (
-          <div className={styles.over}>
+      <Pane name="чаты">{ChatsTab && <ChatsTab activeId={activeId} hiddenRequest={hidden} {...actions} />}</Pane>
+      {SettingsScreen && settingsOpen && (
+        <div className={styles.over}>
+          <Pane name="настройки">
             <SettingsScreen
               onBack={() => place.setState({ settingsOpen: false })}
               onLockConfigChanged={onLockConfigChanged}
             />
-          </div>
-        )}
-      </Pane>
+          </Pane>
+        </div>
+      )}
     </div>
   )
 })

@@ -91,6 +91,6 @@ export function createNavigation(has: (tab: AppTab) => boolean): Navigation {
       const whole = focus && target !== "staff" ? `${target}|${focus}` : target
       goTo("services", { manage: { target: whole, at: Date.now() } })
     },
-    openHidden: (focus) => goTo("chats", { chatId: null, hidden: { focus, at: Date.now() } }),
+    openHidden: (focus) => goTo("chats", { chatId: null, settingsOpen: false, hidden: { focus, at: Date.now() } }),
   }
 }
