@@ -3,7 +3,7 @@ import type { SocketEvents } from "@contract/events.ts"
 import type { User } from "@contract/user.ts"
 import { EXCHANGE_BOT } from "./config.ts"
 import { sameData } from "./same-data.ts"
-import { readJson, writeKey } from "./storage.ts"
+import { readJson, readKey, writeKey } from "./storage.ts"
 
 const CACHE_KEY = "vm_chats_cache"
 /** Characters. Browsers store some five million for a site, and drafts must find their place among them. */
@@ -25,7 +25,9 @@ export function writeChatsCache(userId: number, chats: Chat[]): void {
     if (room < 0) break
     kept.push(text)
   }
-  writeKey(CACHE_KEY, `{"uid":${userId},"chats":[${kept.join()}]}`)
+  const cache = `{"uid":${userId},"chats":[${kept.join()}]}`
+  // To look is quick, to store takes as long as all the rest.
+  if (cache !== readKey(CACHE_KEY)) writeKey(CACHE_KEY, cache)
 }
 
 /**

@@ -1,6 +1,5 @@
 import type { Chat, ChatsReply } from "@contract/chat.ts"
 import { api } from "./api.ts"
-import { sleep } from "./async.ts"
 import { createTouchLog, mapChanged, mergeChat, mergeChatList, putChat } from "./chat-list.ts"
 import { clearChatNotifications } from "./native.ts"
 
@@ -18,8 +17,6 @@ export function createChatSync(getChats: () => Chat[], setChats: SetChats) {
       const run = ++asked
       const changedSince = touches.mark()
       const { chats } = await api<ChatsReply>("/api/chats")
-      // To read a long list and to join it would be too much for one go.
-      await sleep(0)
       // The answer to an older question knows less than the one already shown.
       if (run < answered) return
       answered = run

@@ -134,6 +134,8 @@ export async function readParts(...answer: Parameters<typeof partsOf>): Promise<
   return parts
 }
 
+const LONG_TEXT = 1_000_000
+
 /** An empty or unreadable text counts as an empty object. */
 export function parseBody(text: string): Record<string, unknown> {
   try {
@@ -147,6 +149,8 @@ export async function readBody(...answer: Parameters<typeof partsOf>): Promise<R
   const decoder = new TextDecoder()
   let text = ""
   for await (const part of partsOf(...answer)) text += decoder.decode(part, { stream: true })
+  // Both in one go would hold up the page.
+  if (text.length > LONG_TEXT) await sleep(0)
   return parseBody(text)
 }
 

@@ -14,8 +14,14 @@ import { slots } from "./slots.ts"
 import { useRowActions } from "./use-row-actions.ts"
 
 const { P2PInbox } = slots
-/** Fetched once the list stands, so that a press finds them there. */
-const SOON_NEEDED = [ChatActionsSheet, PeoplePicker, ContactsList, MyContactSheet]
+/** Fetched once the list stands, so that a press finds them there; milliseconds. */
+const SOON_NEEDED = [
+  [ConversationScreen, 100],
+  [ChatActionsSheet, 1500],
+  [PeoplePicker, 1500],
+  [ContactsList, 1500],
+  [MyContactSheet, 1500],
+] as const
 
 interface Props {
   /** The chat that is open beside the list. */
@@ -38,12 +44,8 @@ export function ChatsTab({ activeId, onOpen, onOpenSettings, hiddenRequest, onHi
   useDismiss(LEVELS.screen, closeP2p, p2p)
 
   useEffect(() => {
-    // Not before the list stands: it would come later.
-    ConversationScreen.preload().catch(() => {})
-    const timer = setTimeout(() => {
-      for (const sheet of SOON_NEEDED) sheet.preload().catch(() => {})
-    }, 1500)
-    return () => clearTimeout(timer)
+    const timers = SOON_NEEDED.map(([screen, ms]) => setTimeout(() => screen.preload().catch(() => {}), ms))
+    return () => timers.forEach(clearTimeout)
   }, [])
 
   const inTeam = useApp((app) => app.teamAlerts !== null)
