@@ -1,6 +1,7 @@
 /** What `probe.js` gives every page. */
 declare const probe: {
-  painted(selector: string): Promise<number>
+  seen: Record<string, Promise<number>>
+  watchFor(...selectors: string[]): void
   longestTask(since?: number): number
   framesAfterClick(selector: string): Promise<number>
   clicked(): Promise<number>

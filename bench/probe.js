@@ -16,9 +16,12 @@
   watcher.observe({ type: "longtask", buffered: true })
 
   const keys = []
-  window.probe = {
-    /** Milliseconds since the navigation. */
-    painted: (selector) => painted(() => isSeen(selector)),
+  const probe = {
+    /** When each of them was first seen: milliseconds since the navigation. */
+    seen: {},
+    watchFor(...selectors) {
+      for (const selector of selectors) probe.seen[selector] = painted(() => isSeen(selector))
+    },
 
     /** The longest task that began since then; those under 50 ms count as none. */
     longestTask(since = 0) {
@@ -68,4 +71,5 @@
         requestAnimationFrame(move)
       }),
   }
+  window.probe = probe
 }

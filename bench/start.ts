@@ -5,31 +5,32 @@ import type { Stage } from "./main.ts"
 import { compressedSize, librariesSize } from "./site.ts"
 
 const LIST = "section[aria-label='Список чатов'] li"
+const SIGN_IN = "#root input"
+const EMPTY = "#boot-splash"
 const STARTS = 11
 const KB = 1000
 
-/** What the page has asked for so far, of scripts and styles. */
-function countBytes(page: Page) {
-  const asked = new Map<string, Promise<number>>()
-  page.on("request", (request) => {
-    if (!["script", "stylesheet"].includes(request.resourceType())) return
-    const size = async () => compressedSize(await (await request.response())!.body())
-    if (!asked.has(request.url())) asked.set(request.url(), size())
-  })
-  return async () => (await Promise.all(asked.values())).reduce((sum, bytes) => sum + bytes, 0) / KB
+/** Size of the scripts and styles that the page had asked for when it first showed the element. */
+async function loadedFor(page: Page, selector: string): Promise<number> {
+  const urls = await page.evaluate(async (selector) => {
+    const shown = await probe.seen[selector]!
+    const files = performance.getEntriesByType("resource").filter(({ name }) => /\.(js|css)$/.test(name))
+    return files.filter(({ startTime }) => startTime < shown).map(({ name }) => name)
+  }, selector)
+  const files = await Promise.all([...new Set(urls)].map(async (url) => (await fetch(url)).text()))
+  return files.reduce((sum, file) => sum + compressedSize(file), 0) / KB
 }
 
 export async function measureSizes({ open, world }: Stage): Promise<Figure[]> {
   const page = await open()
-  const loaded = countBytes(page)
+  await page.addInitScript(`probe.watchFor("${SIGN_IN}", "${LIST}")`)
   await page.addInitScript("localStorage.setItem('vm_welcome_seen', '1')")
   await page.goto("/")
-  await page.getByLabel("Логин").waitFor()
-  await page.waitForLoadState("networkidle")
-  const signInScreen = await loaded()
+  const signInScreen = await loadedFor(page, SIGN_IN)
   await signIn(page, world.anna)
-  await page.locator(LIST).first().waitFor()
-  const list = await loaded()
+  const firstTime = await loadedFor(page, LIST)
+  await page.reload()
+  const list = Math.max(firstTime, await loadedFor(page, LIST))
   await page.context().close()
   return [
     {
@@ -49,9 +50,10 @@ export async function measureSizes({ open, world }: Stage): Promise<Figure[]> {
 }
 
 export async function measureStart({ anna: page }: Stage): Promise<Figure[]> {
+  await page.addInitScript(`probe.watchFor("${EMPTY}", "${LIST}")`)
   const start = async (path: string, selector: string) => {
-    await page.goto(path, { waitUntil: "commit" })
-    const time = await page.evaluate((selector) => probe.painted(selector), selector)
+    await page.goto(path)
+    const time = await page.evaluate((selector) => probe.seen[selector]!, selector)
     // What follows belongs to this start and must not slow the next one down.
     await page.waitForLoadState("networkidle")
     await page.waitForTimeout(300)
@@ -60,7 +62,7 @@ export async function measureStart({ anna: page }: Stage): Promise<Figure[]> {
   const times: number[] = []
   const empty: number[] = []
   for (let i = 0; i < STARTS; i++) {
-    empty.push(await start("/empty.html", "#boot-splash"))
+    empty.push(await start("/empty.html", EMPTY))
     times.push(await start("/", LIST))
   }
 
