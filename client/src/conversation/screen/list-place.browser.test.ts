@@ -116,6 +116,19 @@ test("at the newest message the list follows it, and marks it as seen", async ()
   expect([list.getState().fresh, seen() > before]).toEqual([0, true])
 })
 
+test("the way down leads to the newest message, also when rows grow as they are drawn", async () => {
+  const { add, box, list, row, scrollTo } = await open()
+  await scrollTo(1500)
+  add(1100, 1103)
+  list.pressDown()
+  await frames()
+  row(1102).style.height = "150px"
+  await expect.poll(() => box.scrollTop).toBe(0)
+  expect(list.getState()).toEqual({ away: false, fresh: 0 })
+  await scrollTo(1500)
+  expect(list.getState().away).toBe(true)
+})
+
 test("a jump ends with the message in the middle, and tells when there is none", async () => {
   const { list, top, rows, toasts, atBottom, row } = await open()
   list.jumpTo(1020)

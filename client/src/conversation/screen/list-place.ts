@@ -74,6 +74,8 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   let sizes = { box: 0, content: 0, distance: 0 }
   let unlight: ReturnType<typeof setTimeout> | undefined
   let frame = 0
+  /** On the way to the newest message, which counts as being there. */
+  let gliding = false
 
   const hold = () => {
     held = null
@@ -89,7 +91,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   }
 
   const settle = () => {
-    if (box && atBottom.current && box.scrollTop !== 0) box.scrollTop = 0
+    if (box && atBottom.current && !gliding && box.scrollTop !== 0) box.scrollTop = 0
   }
 
   const keepPlace = () => {
@@ -107,7 +109,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   }
 
   const look = () => {
-    if (!box || !content) return
+    if (!box || !content || gliding) return
     const distance = -box.scrollTop
     atBottom.current = distance < AT_BOTTOM_PX
     const away = distance > AWAY_PX
@@ -121,6 +123,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   /** Rows far away have no exact height before they are near: the way is measured again until it is right. */
   const bring = (element: HTMLElement, offset: () => number, tries = 8) => {
     cancelAnimationFrame(frame)
+    gliding = false
     if (!box || !element.isConnected) return
     const way = element.getBoundingClientRect().top - box.getBoundingClientRect().top - offset()
     if (Math.abs(way) >= 1) box.scrollTop += way
@@ -145,8 +148,19 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
 
   const followBottom = () => {
     atBottom.current = true
+    gliding = false
     store.setState({ away: false, fresh: 0 })
     cancelAnimationFrame(frame)
+  }
+
+  /** The browser's own smooth scrolling ends above the messages that came since the last of them was drawn. */
+  const glide = () => {
+    if (!box) return
+    const distance = Math.min(-box.scrollTop, 2 * box.clientHeight)
+    gliding = atBottom.current && distance > 2
+    if (!gliding) return settle()
+    box.scrollTop = -0.8 * distance
+    frame = requestAnimationFrame(glide)
   }
 
   const countNew = (messages: ChatMessage[], old: ChatMessage[]) => {
@@ -178,7 +192,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     pressDown() {
       followBottom()
       conversation.markSeen()
-      box?.scrollTo({ top: 0, behavior: "smooth" })
+      glide()
     },
     attach(newBox, newContent) {
       box = newBox
@@ -196,6 +210,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
         newBox.removeEventListener("scroll", look)
         clearTimeout(unlight)
         cancelAnimationFrame(frame)
+        gliding = false
         box = null
         content = null
         held = null
