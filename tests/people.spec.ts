@@ -85,6 +85,9 @@ test("a new user finds somebody by name, adds others by @name and makes a group 
 test("what is done to a chat: refused, repeated, archived, deleted until the next message", async ({ person }) => {
   const people = await Promise.all([person("Анна"), person("Борис"), person("Вера")])
   const [anna, boris, vera] = people.map(({ page }) => page) as [Page, Page, Page]
+  // The list opens its previews with what it has: a request for each would be a thousand on a new device.
+  const asked: string[] = []
+  anna.on("request", (request) => asked.push(request.url()))
   for (const [page, text] of [
     [boris, "Привет от Бориса"],
     [vera, "Привет от Веры"],
@@ -97,9 +100,6 @@ test("what is done to a chat: refused, repeated, archived, deleted until the nex
     await expect(row(anna, text)).toBeVisible()
   }
 
-  // What this device can open, it asks nobody for.
-  const asked: string[] = []
-  anna.on("request", (request) => asked.push(request.url()))
   await anna.reload()
   await expect(row(anna, "Привет от Веры")).toBeVisible()
   await expect(row(anna, "Привет от Бориса")).toBeVisible()

@@ -2,6 +2,7 @@ import type { Chat, ChatKeysReply, ChatReply, ReceivedKey, SealedKeyEntry } from
 import type { Sealed } from "@contract/common.ts"
 import type { User, UserReply } from "@contract/user.ts"
 import { type ApiError, api } from "./api.ts"
+import { runSerial } from "./async.ts"
 import {
   aeadDecrypt,
   aeadEncrypt,
@@ -123,6 +124,18 @@ async function saveRings(): Promise<void> {
   if (saved) for (const [chatId, ring] of rings) if (unsaved.get(chatId) === ring) unsaved.delete(chatId)
 }
 
+const inOrder = runSerial()
+let nextSave: Promise<void> | undefined
+
+/** What comes while a save runs goes together with the next one: each of them waits for the disk. */
+function saveTogether(): Promise<void> {
+  nextSave ??= inOrder(() => {
+    nextSave = undefined
+    return saveRings()
+  })
+  return nextSave
+}
+
 async function sealPlainRings(): Promise<void> {
   await transact(["kv", "chatKeys"], async (kv, chatKeys) => {
     const deviceKey = await deviceKeyIn(kv)
@@ -142,7 +155,7 @@ export async function saveKeyRing(chatId: number, ring: ChatKeyRing): Promise<vo
   chatRings.set(chatId, ring)
   unsaved.set(chatId, ring)
   try {
-    if ((await deviceKeyState()) === "open") await saveRings()
+    if ((await deviceKeyState()) === "open") await saveTogether()
   } catch (error) {
     console.warn("[chat keys]", error)
   }
@@ -242,6 +255,21 @@ export async function localChatKey(chat: Chat): Promise<ChatKey | null> {
   }
   const ring = await localRing(chat.id)
   return ring.size ? toChatKey(ring) : null
+}
+
+/** Adds the key that the chat's record brings. A device that just signed in would else ask for the keys of every chat. */
+export async function recordedChatKey(chat: Chat): Promise<ChatKey | null> {
+  const { key } = chat
+  if (!key) return null
+  const identity = await requireIdentity()
+  const before = await localRing(chat.id)
+  if (before.has(key.key_version ?? 1)) return null
+  const opened = await openEntries(identity, chat, [key])
+  if (!opened.size || heldIdentity() !== identity) return null
+  const ring = new Map([...opened, ...(chatRings.get(chat.id) ?? before)])
+  // The record brings it again: nobody has to wait for the disk.
+  void saveKeyRing(chat.id, ring)
+  return toChatKey(ring)
 }
 
 /** Every version that the server knows, for each of them. People without an identity key are left out. */

@@ -4,12 +4,12 @@ import { useEffect, useRef, useState } from "react"
 import { isBotOrChannel } from "@/conversation/shared/chat-rights.ts"
 import { decodeMessage } from "@/conversation/shared/decode.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
-import { fetchChatKey, localChatKey } from "@/core/chat-keys.ts"
+import { fetchChatKey, localChatKey, recordedChatKey } from "@/core/chat-keys.ts"
 import { listen } from "@/core/window-events.ts"
 import { onAccountWipe } from "@/core/wipe.ts"
 
 const NO_KEY = "🔒 Сообщение"
-/** A device that just signed in lacks every key: asked for all at once, they would hold up everything else. */
+/** A device may lack many keys: asked for all at once, they would hold up everything else. */
 const AT_ONCE = 4
 
 const waiting: (() => void)[] = []
@@ -37,12 +37,14 @@ function heldPreview(chatId: number, message: Message): string | undefined {
 }
 
 async function openPreview(chat: Chat, message: Message): Promise<string> {
-  const local = decodeMessage(message, await localChatKey(chat))
-  const found = local.payload.t === "error" ? decodeMessage(message, await fetchChatKey(chat)) : local
-  if (found.payload.t === "error") throw new Error(found.payload.text)
-  const text = previewText(found)
-  opened.set(chat.id, { message, text })
-  return text
+  for (const findKey of [localChatKey, recordedChatKey, fetchChatKey]) {
+    const found = decodeMessage(message, await findKey(chat))
+    if (found.payload.t === "error") continue
+    const text = previewText(found)
+    opened.set(chat.id, { message, text })
+    return text
+  }
+  throw new Error("No key opens the message")
 }
 
 /**
