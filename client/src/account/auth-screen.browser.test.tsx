@@ -57,3 +57,22 @@ test("a sign-in that waits for another device gives way to the recovery code", a
   await button("Войти").last().click()
   await vi.waitFor(() => expect(onAuth).toHaveBeenCalledWith(expect.objectContaining({ id: user.id })))
 })
+
+test("a device that can't keep the session says so, and lets the person in once it can", async () => {
+  const { login, password } = await newPerson(getBase())
+  const onAuth = vi.fn()
+  const { setItem } = Storage.prototype
+  const full = vi.spyOn(Storage.prototype, "setItem").mockImplementation(function (this: Storage, key, value) {
+    if (key === "vm_user") throw new DOMException("full", "QuotaExceededError")
+    setItem.call(this, key, value)
+  })
+  await render(<AuthScreen onAuth={onAuth} />)
+  await field("Логин").fill(login)
+  await field(/^Пароль/).fill(password)
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByRole("alert")).toHaveTextContent("на устройстве нет места")
+  expect(isSignedIn()).toBe(false)
+  full.mockRestore()
+  await userEvent.keyboard("{Enter}")
+  await vi.waitFor(() => expect(onAuth).toHaveBeenCalledOnce())
+})

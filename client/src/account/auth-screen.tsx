@@ -125,7 +125,9 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
       const reply = await job()
       if (isMounted()) await finishAuth(reply)
     } catch (problem) {
-      const { code = "", message } = problem as Error & { code?: string }
+      const { message } = problem as Error
+      // The browser's own errors have a number there.
+      const code = String((problem as { code?: unknown }).code ?? "")
       if (code.startsWith("HUMAN_")) proof.current = null
       if (code === "CAPTCHA_REQUIRED") setCaptchaAsked(true)
       if (withCaptcha || code === "CAPTCHA_REQUIRED") {

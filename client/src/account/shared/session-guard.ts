@@ -2,11 +2,12 @@ import type { SessionReply } from "@contract/auth.ts"
 import { withLock } from "@/core/async.ts"
 import { adoptIdentity, myIdentityPub, requireIdentity, wipeAccountData } from "@/core/key-store.ts"
 import { getLockConfig, type LockConfig } from "@/core/lock.ts"
-import { isSignedIn, saveSession } from "@/core/session.ts"
+import { clearSession, isSignedIn, saveSession } from "@/core/session.ts"
 
 // All tabs share one database. Without this lock a second tab, opened signed out, would clear away the keys that the
 // first one has just stored for its new account.
 const LOCK = "vm-account"
+const NOT_STORED = "Вход не сохранить: на устройстве нет места или браузер запрещает сайту хранить данные"
 
 let wipe: Promise<unknown> = Promise.resolve()
 
@@ -27,6 +28,14 @@ export function startSession(reply: SessionReply): Promise<void> {
   return withLock(LOCK, async () => {
     const identity = await requireIdentity()
     await adoptIdentity(identity, myIdentityPub() ?? "")
-    saveSession(reply)
+    try {
+      saveSession(reply)
+    } catch (cause) {
+      try {
+        // Half of it may be stored: the next start would take that for a session.
+        clearSession()
+      } catch {}
+      throw new Error(NOT_STORED, { cause })
+    }
   })
 }
