@@ -3,17 +3,21 @@ import { useApp } from "./use-app.ts"
 
 const OFFLINE_MS = 4000
 
+/** A screen that opens long after the connection went has nothing to wait for. */
+let isLost = false
+
 /** A short interruption is no news. */
 export function useOffline(): boolean {
   const connected = useApp((app) => app.connected)
-  const [offline, setOffline] = useState(false)
+  const [offline, setOffline] = useState(isLost)
   useEffect(() => {
-    if (connected) return
-    const timer = setTimeout(() => setOffline(true), OFFLINE_MS)
-    return () => {
-      clearTimeout(timer)
-      setOffline(false)
+    const show = (lost: boolean) => {
+      isLost = lost
+      setOffline(lost)
     }
+    if (connected) return show(false)
+    const timer = setTimeout(show, isLost ? 0 : OFFLINE_MS, true)
+    return () => clearTimeout(timer)
   }, [connected])
   return offline && !connected
 }
