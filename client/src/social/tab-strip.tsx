@@ -60,6 +60,8 @@ function Tab({ tab, selected, onSelect, onEdit }: TabProps) {
       className={css.tab}
       aria-current={selected || undefined}
       onClick={(event) => {
+        // Another list begins at its top.
+        event.currentTarget.closest(".screen-body")?.scrollTo(0, 0)
         event.currentTarget.scrollIntoView({ inline: "center", block: "nearest", behavior: "smooth" })
         onSelect(tab.id)
       }}
