@@ -30,6 +30,10 @@ export const ComposerPanel = memo(function ComposerPanel() {
   const [emojiOpen, setEmojiOpen] = useState(false)
   const { EmojiPanel } = slots
   useEffect(() => composer.start(), [composer])
+  useEffect(() => {
+    // On a phone the keyboard would come up over what the chat was opened to read.
+    if (matchMedia("(hover: hover)").matches) composer.field.current?.focus({ preventScroll: true })
+  }, [composer])
 
   const onSubmit = (event: FormEvent) => {
     event.preventDefault()

@@ -148,6 +148,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: what the gestures do is in the message menu too */}
       <div
         className={bubble}
+        tabIndex={-1}
         onPointerDown={(event) => onBubblePress(event, props)}
         onContextMenu={(event) => onBubbleMenu(event, props)}
         onDoubleClick={(event) => onBubbleDoubleClick(event, props)}

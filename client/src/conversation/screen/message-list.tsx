@@ -6,6 +6,7 @@ import { useApp } from "@/core/use-app.ts"
 import { hasServerId } from "../shared/message.ts"
 import { takePendingJump } from "../shared/pending-jump.ts"
 import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
+import { onListKey } from "./list-keys.ts"
 import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
 import { MessageBlock, type SharedRowProps } from "./message-block.tsx"
 import css from "./message-list.module.css"
@@ -107,7 +108,15 @@ export const MessageList = memo(function MessageList() {
   return (
     <div className={css.area}>
       {/* The class tells the link guard that its links come from other people. */}
-      <div ref={box} className={`messages ${css.box}`} role="log" aria-label="Сообщения">
+      <div
+        ref={box}
+        className={`messages ${css.box}`}
+        role="log"
+        aria-label="Сообщения"
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it, and finds the messages in it
+        tabIndex={0}
+        onKeyDown={onListKey}
+      >
         <div className={css.content}>
           {loading && isEmpty && !banned && <Skeleton />}
           {!loading && loadError && !isEmpty && (
