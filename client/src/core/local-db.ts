@@ -11,6 +11,8 @@ export type StoreName = (typeof STORES)[number]
 export type Store = IDBPObjectStore<unknown, StoreName[], StoreName, "readwrite">
 
 let opened: Promise<IDBPDatabase> | null = null
+/** Closed or not: who uses it finds out. */
+let lastOpened: IDBPDatabase | null = null
 let gone = false
 
 /** This tab's data was deleted. The database stays closed until the page loads again: late writes would bring it back. */
@@ -33,7 +35,10 @@ function open(): Promise<IDBPDatabase> {
       terminated() {
         opened = null
       },
-    }).then(resolve, reject)
+    }).then((db) => {
+      lastOpened = db
+      resolve(db)
+    }, reject)
   }).catch((error) => {
     opened = null
     throw error
@@ -41,16 +46,30 @@ function open(): Promise<IDBPDatabase> {
   return opened
 }
 
-async function begin(stores: StoreName[], mode: "readonly" | "readwrite") {
+type Mode = "readonly" | "readwrite"
+
+function start(db: IDBPDatabase, stores: StoreName[], mode: Mode) {
   // What is stored here is often the only copy, so it has to be on the disk when the promise settles.
-  const options = { durability: stores.includes("messages") ? "default" : "strict" } as const
+  return db.transaction(stores, mode, { durability: stores.includes("messages") ? "default" : "strict" })
+}
+
+/** Without waiting, when it can: what is asked for while a screen is being drawn is there when it is drawn. */
+function startNow(stores: StoreName[], mode: Mode) {
   try {
-    return (await open()).transaction(stores, mode, options)
+    return gone || !lastOpened ? null : start(lastOpened, stores, mode)
+  } catch {
+    return null
+  }
+}
+
+async function begin(stores: StoreName[], mode: Mode) {
+  try {
+    return start(await open(), stores, mode)
   } catch (error) {
     // Phones drop the connection of a page in the background without a word.
     if ((error as Error).name !== "InvalidStateError") throw error
     opened = null
-    return (await open()).transaction(stores, mode, options)
+    return start(await open(), stores, mode)
   }
 }
 
@@ -58,9 +77,9 @@ async function begin(stores: StoreName[], mode: "readonly" | "readwrite") {
 export async function transact<T>(
   stores: StoreName[],
   job: (...stores: Store[]) => Promise<T>,
-  mode: "readonly" | "readwrite" = "readwrite",
+  mode: Mode = "readwrite",
 ): Promise<T> {
-  const tx = await begin(stores, mode)
+  const tx = startNow(stores, mode) ?? (await begin(stores, mode))
   try {
     const result = await job(...stores.map((name) => tx.objectStore(name) as Store))
     await tx.done

@@ -25,10 +25,15 @@ export function createHistoryCache(chat: OpenChat) {
     idb.set("messages", chat.id, rows).catch(() => {})
   }
 
+  const load = async () => (noTrace() ? [] : ((await idb.get<Message[]>("messages", chat.id).catch(() => null)) ?? []))
+  // On its way while the screen is drawn for the first time.
+  let early: Promise<Message[]> | null = load()
+
   return {
-    async read(): Promise<Message[]> {
-      if (noTrace()) return []
-      return (await idb.get<Message[]>("messages", chat.id).catch(() => null)) ?? []
+    read(): Promise<Message[]> {
+      const rows = early ?? load()
+      early = null
+      return rows
     },
     /** An emptied chat is kept too, or its last messages would return. */
     save() {
