@@ -1,12 +1,20 @@
 import { readKey, writeKey } from "@/core/storage.ts"
+import { onAccountWipe } from "@/core/wipe.ts"
 
 const textKey = (chatId: number) => `vm_draft_${chatId}`
 const replyKey = (chatId: number) => `vm_draft_reply_${chatId}`
 
-export const getDraft = (chatId: number): string => readKey(textKey(chatId)) ?? ""
+/** What a full disk didn't take. */
+const unsaved = new Map<number, string>()
+onAccountWipe(() => unsaved.clear())
+
+export const getDraft = (chatId: number): string => unsaved.get(chatId) ?? readKey(textKey(chatId)) ?? ""
 
 /** Kept as typed; a blank text removes it. */
-export const setDraft = (chatId: number, text: string) => void writeKey(textKey(chatId), text.trim() ? text : null)
+export function setDraft(chatId: number, text: string): void {
+  if (writeKey(textKey(chatId), text.trim() ? text : null)) unsaved.delete(chatId)
+  else unsaved.set(chatId, text)
+}
 
 /** Below what is typed there already. */
 export function addToDraft(chatId: number, text: string): void {
