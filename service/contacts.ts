@@ -1,6 +1,6 @@
 import type { ContactsReply, RelationReply } from "../contract/user.ts"
 import { badInput, notFound } from "./failure.ts"
-import { textOf } from "./input.ts"
+import { nameOf, textOf } from "./input.ts"
 import { personFor } from "./people.ts"
 import { contactsTable } from "./person-records.ts"
 import type { Service } from "./service.ts"
@@ -16,11 +16,7 @@ export function contacts(app: Service) {
   })
 
   http.post("/api/contacts", ({ user, body }) => {
-    const name = String(body.username ?? "")
-      .trim()
-      .toLowerCase()
-      .replace(/^@/, "")
-    const person = body.user_id ? accounts.users.get(Number(body.user_id)) : accounts.byUsername(name)
+    const person = body.user_id ? accounts.users.get(Number(body.user_id)) : accounts.byUsername(nameOf(body.username))
     if (!person) throw notFound("Такого @имени нет")
     if (person === user) throw badInput("Это вы сами")
     const alias = textOf(body.alias, "имя контакта", 64, false) || null

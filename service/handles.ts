@@ -1,5 +1,6 @@
 import type { UserRecord } from "./accounts.ts"
 import { badInput, Failure } from "./failure.ts"
+import { nameOf } from "./input.ts"
 import type { Service } from "./service.ts"
 
 const USERNAME = /^[a-z0-9_]{3,32}$/
@@ -12,10 +13,7 @@ const taken = (text: string) => new Failure(409, text, "TAKEN")
 
 /** The @name, if this person may take it. */
 export function usernameFor(app: Service, value: unknown, login: string, user?: UserRecord): string {
-  const username = String(value ?? "")
-    .trim()
-    .toLowerCase()
-    .replace(/^@/, "")
+  const username = nameOf(value)
   if (!USERNAME.test(username)) throw badInput("@имя: 3–32 символа, латиница, цифры и _")
   if (username === login) throw badInput(SAME)
   if (PRODUCT.test(username) && !user?.staff)

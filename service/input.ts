@@ -10,6 +10,13 @@ export function textOf(value: unknown, what: string, max: number, required = tru
   return text
 }
 
+/** A name as it is looked for: "@Anna " is "anna". */
+export const nameOf = (value: unknown): string =>
+  String(value ?? "")
+    .trim()
+    .toLowerCase()
+    .replace(/^@/, "")
+
 const SEALED = /^[A-Za-z0-9+/]+={0,2}$/
 
 export const isSealed = (value: unknown): value is string => typeof value === "string" && SEALED.test(value)

@@ -3,6 +3,7 @@ import type { UserRecord } from "./accounts.ts"
 import { blockedBy } from "./blocks.ts"
 import { chatStore } from "./chat-store.ts"
 import { notFound } from "./failure.ts"
+import { nameOf } from "./input.ts"
 import { personFor } from "./people.ts"
 import type { Service } from "./service.ts"
 
@@ -14,7 +15,7 @@ export function users(app: Service) {
 
   /** People and bots whose name holds the text; exact names and beginnings first. */
   const search = (asker: UserRecord, query = ""): UserRecord[] => {
-    const text = query.trim().toLowerCase().replace(/^@/, "")
+    const text = nameOf(query)
     if (text.length < 2) return []
     const rank = ({ username }: UserRecord) => (username === text ? 0 : username.startsWith(text) ? 1 : 2)
     return accounts.users
@@ -53,7 +54,7 @@ export function users(app: Service) {
   })
 
   http.get("/api/users/resolve", ({ user, query }): ResolvedUserReply => {
-    const person = accounts.byUsername((query.username ?? "").toLowerCase())
+    const person = accounts.byUsername(nameOf(query.username))
     if (!person) throw notFound("Такого @имени нет")
     return { user: personFor(app, user.id, person) }
   })

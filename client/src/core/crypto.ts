@@ -23,7 +23,7 @@ export interface KeyPair {
 const NONCE = 24
 const TAG = 16
 
-const utf8 = (text: string) => new TextEncoder().encode(text) as Bytes
+export const utf8 = (text: string) => new TextEncoder().encode(text) as Bytes
 
 export const base64 = {
   enc(bytes: Uint8Array): string {

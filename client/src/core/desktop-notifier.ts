@@ -6,6 +6,7 @@ import { fetchChatKey } from "./chat-keys.ts"
 import { APP_NAME } from "./config.ts"
 import { loadConversation } from "./conversation-link.ts"
 import { type DesktopNotice, inQuietHours, isMuteActive } from "./desktop-notifications.ts"
+import { countText } from "./format.ts"
 import { mediaUrl } from "./mirrors.ts"
 import { desktopBridge, desktopFocused } from "./platform.ts"
 import { internalRoute, openInternal } from "./routes.ts"
@@ -14,7 +15,7 @@ import { listen, raise } from "./window-events.ts"
 
 /** The unread count as a picture for the taskbar. */
 export function badgeImage(count: number): string {
-  const label = count > 99 ? "99+" : String(count)
+  const label = countText(count)
   const canvas = document.createElement("canvas")
   canvas.width = canvas.height = 32
   const draw = canvas.getContext("2d")!

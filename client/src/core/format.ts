@@ -3,6 +3,12 @@ const short = new Intl.NumberFormat("ru-RU", { maximumFractionDigits: 1 })
 
 export const fmtInt = (value: number | null | undefined) => grouped.format(value ?? 0)
 
+/** For a badge, which has no room for more. */
+export const countText = (count: number) => (count > 99 ? "99+" : String(count))
+
+/** "@anna" and "anna" name the same person. */
+export const plainName = (typed: string) => typed.trim().replace(/^@/, "")
+
 /** "1 файл", "3 файла", "12 файлов". */
 export function pluralRu(n: number, one: string, few: string, many: string): string {
   const tens = n % 100

@@ -1,4 +1,4 @@
-import { type Bytes, base64 } from "./crypto.ts"
+import { type Bytes, base64, utf8 } from "./crypto.ts"
 import { getStoredMedia, listMedia, openedVault, restoreMedia } from "./media-vault.ts"
 
 export interface ByteSink {
@@ -19,7 +19,6 @@ const MAGIC = "VMBK1\n"
 const IV = 12
 const DAMAGED = "Файл копии повреждён"
 
-const utf8 = (text: string) => new TextEncoder().encode(text)
 const text = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
 
 function uint32(value: number): Bytes {

@@ -1,7 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import { api } from "./api.ts"
 import type { ChatKey } from "./chat-keys.ts"
-import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom } from "./crypto.ts"
+import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom, utf8 } from "./crypto.ts"
 import { openFile, openFromVault, sealForVault } from "./file-sealer.ts"
 import { idb, type Store, transact } from "./local-db.ts"
 import { noTrace } from "./lock-config.ts"
@@ -85,13 +85,12 @@ async function aesKey(secret: Uint8Array): Promise<CryptoKey> {
 }
 
 async function deriveBackupKey(identityPriv: Uint8Array): Promise<CryptoKey> {
-  const utf8 = new TextEncoder()
   const from = await crypto.subtle.importKey("raw", new Uint8Array(identityPriv), "HKDF", false, ["deriveKey"])
   const how = {
     name: "HKDF",
     hash: "SHA-256",
-    salt: utf8.encode("dizerevuz/vault-crypts"),
-    info: utf8.encode("vellomirk/backup-v1"),
+    salt: utf8("dizerevuz/vault-crypts"),
+    info: utf8("vellomirk/backup-v1"),
   }
   return crypto.subtle.deriveKey(how, from, { name: "AES-GCM", length: 256 }, false, ["encrypt", "decrypt"])
 }

@@ -1,5 +1,6 @@
 import type { ResolvedUserReply, User } from "@contract/user.ts"
 import { api } from "@/core/api.ts"
+import { plainName } from "@/core/format.ts"
 import type { Navigation } from "./navigation.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
@@ -25,9 +26,7 @@ function stays(place: Navigation): () => boolean {
 
 /** Opens whoever or whatever carries the name: a known chat, a person or bot, else a channel or group to join. */
 export async function openByHandle(value: unknown, { app, place, toast }: ShellParts): Promise<void> {
-  const handle = String(value ?? "")
-    .replace(/^@/, "")
-    .toLowerCase()
+  const handle = plainName(String(value ?? "")).toLowerCase()
   if (!handle) return
   const { user, chats, createDirect } = app.getState()
   if (sameName(user, handle)) {

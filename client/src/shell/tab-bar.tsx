@@ -1,4 +1,5 @@
 import { useStore } from "zustand"
+import { countText } from "@/core/format.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import type { AppTab, Navigation } from "./navigation.ts"
 import styles from "./tab-bar.module.css"
@@ -33,7 +34,7 @@ export function TabBar({ place, has, badges }: Props) {
           >
             <span className={styles.icon}>
               <Icon name={icon} size={23} stroke={key === current ? 2.1 : 1.8} />
-              {count > 0 && <span className={`badge ${styles.badge}`}>{count > 99 ? "99+" : count}</span>}
+              {count > 0 && <span className={`badge ${styles.badge}`}>{countText(count)}</span>}
             </span>
             <span className={styles.label}>{label}</span>
           </button>

@@ -1,9 +1,9 @@
 import { type FormEvent, useState } from "react"
 import { api } from "@/core/api.ts"
+import { plainName } from "@/core/format.ts"
 import { Field, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
 import css from "./contacts-list.module.css"
-import { plainName } from "./use-found-people.ts"
 
 interface Props {
   open: boolean

@@ -5,6 +5,7 @@ import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { getDraft } from "@/conversation/shared/drafts.ts"
 import { EXCHANGE_BOT } from "@/core/config.ts"
 import { formatListTime } from "@/core/dates.ts"
+import { countText } from "@/core/format.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
 import { Avatar, Icon, PremiumStar } from "@/core/ui/kit.ts"
@@ -91,7 +92,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           <span className={css.line}>
             <Preview chat={chat} active={active} typing={typing} meId={meId} />
             {unread > 0 ? (
-              <span className={cls("badge", css.badge, muted && "muted")}>{unread > 99 ? "99+" : unread}</span>
+              <span className={cls("badge", css.badge, muted && "muted")}>{countText(unread)}</span>
             ) : (
               chat.pinned_at && <Icon name="pin" size={15} className={css.mark} />
             )}

@@ -1,5 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
+import { plainName } from "@/core/format.ts"
 import type { ChatFolder } from "./neighbours.ts"
 
 /** Chats that belong to a service of their own appear nowhere in the list. */
@@ -50,7 +51,7 @@ export const chatsOfTab = (chats: readonly Chat[], { own, test }: ChatTab): Chat
 
 /** The user's own chats by name or @name, archived ones included. */
 export function findChats(chats: readonly Chat[], text: string): Chat[] {
-  const query = text.trim().toLowerCase().replace(/^@/, "")
+  const query = plainName(text).toLowerCase()
   return chats.filter(({ name, username, peer }) =>
     [name, username, peer?.username].some((value) => value?.toLowerCase().includes(query)),
   )

@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { useState } from "react"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
+import { countText } from "@/core/format.ts"
 import { readKey, writeKey } from "@/core/storage.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Chevron, Empty, Icon, IconBtn, Screen, Sheet } from "@/core/ui/kit.ts"
@@ -128,7 +129,7 @@ function ArchiveRow({ chats }: { chats: readonly Chat[] }) {
         .slice(0, 4)
         .map(({ name }) => name)
         .join(", ")}
-      right={unread > 0 && <span className={cls("badge", !loud && "muted")}>{unread > 99 ? "99+" : unread}</span>}
+      right={unread > 0 && <span className={cls("badge", !loud && "muted")}>{countText(unread)}</span>}
       onClick={() => listView.setState({ archive: true })}
     />
   )

@@ -1,6 +1,7 @@
 import type { P2pOverview } from "@contract/p2p.ts"
 import { useEffect, useState } from "react"
 import { api } from "@/core/api.ts"
+import { countText } from "@/core/format.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { useLoad } from "@/core/use-load.ts"
 import { listen } from "@/core/window-events.ts"
@@ -34,7 +35,7 @@ export function P2pRow({ onClick }: { onClick: () => void }) {
       sub={p2pListingLine(overview)}
       right={
         unseen > 0 ? (
-          <span className="badge">{unseen > 99 ? "99+" : unseen}</span>
+          <span className="badge">{countText(unseen)}</span>
         ) : (
           <Icon name="pin" size={15} className={css.mark} />
         )

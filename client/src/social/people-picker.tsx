@@ -1,11 +1,12 @@
 import type { User } from "@contract/user.ts"
 import { type ReactNode, useState } from "react"
+import { plainName } from "@/core/format.ts"
 import { Avatar, Empty, Icon, LoadError, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
 import css from "./people-picker.module.css"
 import { PhotoPicker } from "./photo-picker.tsx"
 import { SearchField } from "./search-field.tsx"
-import { plainName, useFoundPeople } from "./use-found-people.ts"
+import { useFoundPeople } from "./use-found-people.ts"
 
 export interface PeoplePickerProps {
   /** The people offered when the server isn't searched. */

@@ -1,6 +1,7 @@
 import type { BotsFoundReply, User, UsersReply } from "@contract/user.ts"
 import { api } from "@/core/api.ts"
 import { sleep } from "@/core/async.ts"
+import { plainName } from "@/core/format.ts"
 import { useLoad } from "@/core/use-load.ts"
 
 const PAUSE_MS = 250
@@ -9,9 +10,6 @@ const SHORTEST = 2
 type FoundBot = BotsFoundReply["bots"][number]
 
 const NOBODY: { users: User[]; bots: FoundBot[] } = { users: [], bots: [] }
-
-/** "@anna" and "anna" look for the same person. */
-export const plainName = (typed: string) => typed.trim().replace(/^@/, "")
 
 /** What the server finds for the text as it is typed; asked once the person pauses. */
 export function useFoundPeople(text: string, { people, bots }: { people: boolean; bots: boolean }) {

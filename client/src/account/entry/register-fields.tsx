@@ -1,3 +1,4 @@
+import { plainName } from "@/core/format.ts"
 import { Field, IconBtn } from "@/core/ui/kit.ts"
 import { PasswordStrengthMeter } from "../password-strength-meter.tsx"
 import css from "./auth.module.css"
@@ -27,7 +28,7 @@ interface Props {
 }
 
 export function RegisterFields({ form, web, shown, onShow, onChange }: Props) {
-  const inviter = form.invitedBy.replace(/^@/, "")
+  const inviter = plainName(form.invitedBy)
   return (
     <>
       <div className={css.pair}>

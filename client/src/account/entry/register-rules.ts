@@ -1,10 +1,12 @@
+import { plainName } from "@/core/format.ts"
+
 export const MIN_PASSWORD_LENGTH = 6
 const LOGIN_RE = /^[a-z0-9_.-]{3,32}$/
 const USERNAME_RE = /^[a-z0-9_]{3,32}$/
 const EMAIL_RE = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 export const cleanLogin = (text: string) => text.trim().toLowerCase()
-export const cleanUsername = (text: string) => text.trim().toLowerCase().replace(/^@/, "")
+export const cleanUsername = (text: string) => plainName(text).toLowerCase()
 
 export const loginError = (login: string) => (LOGIN_RE.test(login) ? "" : "Логин: 3–32 символа, латиница, цифры, _ . -")
 

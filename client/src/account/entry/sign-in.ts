@@ -9,6 +9,7 @@ import type {
 import { api } from "@/core/api.ts"
 import { sleep } from "@/core/async.ts"
 import { derivePasswordKeys, newSalt } from "@/core/crypto.ts"
+import { plainName } from "@/core/format.ts"
 import { createIdentity, restoreIdentity, setSessionWrapKey, waitAccountWipe } from "@/core/key-store.ts"
 import { deviceLabel, getInstallId, getTrustTokens, setTrustToken } from "@/core/session.ts"
 import { writeKey } from "@/core/storage.ts"
@@ -98,7 +99,7 @@ export async function register({ onStage, ...form }: Registration): Promise<Auth
   const { authKey, wrapKey } = await derivePasswordKeys(form.password, salt)
   const identity = await createIdentity(wrapKey)
   onStage("Создаём аккаунт…")
-  const ref = form.invitedBy.trim().replace(/^@/, "")
+  const ref = plainName(form.invitedBy)
   const email = form.email.trim()
   const request: RegisterRequest = {
     login: form.login,

@@ -1,5 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
 import { useStore } from "zustand"
+import { countText } from "@/core/format.ts"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
 import { useApp } from "@/core/use-app.ts"
@@ -170,7 +171,7 @@ function DownButton() {
   return (
     <button type="button" className={css.down} title="Вниз" aria-label="Вниз" onClick={list.pressDown}>
       <Icon name="arrowDown" size={20} />
-      {fresh > 0 && <span className={`badge ${css.fresh}`}>{fresh > 99 ? "99+" : fresh}</span>}
+      {fresh > 0 && <span className={`badge ${css.fresh}`}>{countText(fresh)}</span>}
     </button>
   )
 }
