@@ -44,7 +44,7 @@ export function LoadError({ error, onRetry }: LoadErrorProps) {
   return (
     <Empty icon="refresh" title="Не удалось загрузить" text={text || "Проверьте соединение и попробуйте ещё раз"}>
       {onRetry && (
-        <button type="button" className={`btn primary ${css.retry}`} onClick={() => onRetry()}>
+        <button type="button" className="btn primary" onClick={() => onRetry()}>
           Повторить
         </button>
       )}
