@@ -5,7 +5,7 @@ import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useAction } from "@/core/use-action.ts"
 import { useApp } from "@/core/use-app.ts"
 import { hasServerId } from "../shared/message.ts"
-import { takePendingJump } from "../shared/pending-jump.ts"
+import { onPendingJump, takePendingJump } from "../shared/pending-jump.ts"
 import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
 import { onListKey } from "./list-keys.ts"
 import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
@@ -90,10 +90,17 @@ export const MessageList = memo(function MessageList() {
 
   useEffect(() => {
     if (loading) return
-    const target = takePendingJump(screen.chatId)
-    if (target === null) return
-    const timer = setTimeout(() => void screen.tools.findMessage(target), JUMP_PAUSE_MS)
-    return () => clearTimeout(timer)
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const follow = () => {
+      const target = takePendingJump(screen.chatId)
+      if (target !== null) timer = setTimeout(() => void screen.tools.findMessage(target), JUMP_PAUSE_MS)
+    }
+    follow()
+    const off = onPendingJump(follow)
+    return () => {
+      off()
+      clearTimeout(timer)
+    }
   }, [loading, screen])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reports what the change has brought

@@ -1,14 +1,16 @@
-let pending: { chatId: number; messageId: number } | null = null
+import { createStore } from "zustand/vanilla"
 
-/** The message that its chat shows when it opens. */
-export function setPendingJump(chatId: number, messageId: number): void {
-  pending = { chatId, messageId }
-}
+const pending = createStore<{ chatId?: number; messageId?: number }>(() => ({}))
+
+/** The message that its chat shows when it opens, or at once if it is open. */
+export const setPendingJump = (chatId: number, messageId: number): void => pending.setState({ chatId, messageId })
 
 /** Answers once; a jump into another chat stays. */
 export function takePendingJump(chatId: number): number | null {
-  if (pending?.chatId !== chatId) return null
-  const { messageId } = pending
-  pending = null
+  const { chatId: target, messageId = null } = pending.getState()
+  if (target !== chatId) return null
+  pending.setState({}, true)
   return messageId
 }
+
+export const onPendingJump = (listener: () => void): (() => void) => pending.subscribe(listener)
