@@ -1,7 +1,7 @@
 import type { QueuedMessage } from "@/core/conversation-link.ts"
 import { idb, type Store, transact } from "@/core/local-db.ts"
 import { noTrace } from "@/core/lock.ts"
-import { getAccountId } from "@/core/session.ts"
+import { getAccountId, getCachedUser } from "@/core/session.ts"
 import { onAccountWipe } from "@/core/wipe.ts"
 
 /** A message that waits until the server has taken it. */
@@ -28,6 +28,10 @@ const fileKey = (clientId: string) => `outbox:file:${clientId}`
 /** What no-trace mode keeps off the disk, and what a full disk didn't take. */
 const memory = new Map<string, OutboxItem>()
 onAccountWipe(() => memory.clear())
+globalThis.addEventListener?.("beforeunload", (event) => {
+  // Another account may have signed in in another tab: then this one has to start anew by itself.
+  if (getCachedUser()?.id === getAccountId() && [...memory.values()].some(isMine)) event.preventDefault()
+})
 /** Done with, but a full disk couldn't delete them: they would go out again and again. */
 const done = new Set<string>()
 

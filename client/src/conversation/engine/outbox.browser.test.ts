@@ -58,6 +58,17 @@ test("what waits survives beside each other, and its file lies apart from the li
   expect(await onDisk()).toEqual(["outbox:7"])
 })
 
+test("a tab that alone holds an unsent message asks before it closes", async () => {
+  const asks = () => !dispatchEvent(new Event("beforeunload", { cancelable: true }))
+  await outboxPut(text("a"))
+  expect(asks()).toBe(false)
+  await saveLockConfig({ noTrace: true })
+  await outboxPut(text("b"))
+  expect(asks()).toBe(true)
+  localStorage.setItem("vm_user", JSON.stringify({ id: 2 }))
+  expect(asks()).toBe(false)
+})
+
 test("when no-trace mode is switched, unsent messages move with it", async () => {
   await outboxPut(photo("a"))
   await saveLockConfig({ noTrace: true })
