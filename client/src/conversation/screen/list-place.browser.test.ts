@@ -125,8 +125,14 @@ test("the way down leads to the newest message, also when rows grow as they are 
   row(1102).style.height = "150px"
   await expect.poll(() => box.scrollTop).toBe(0)
   expect(list.getState()).toEqual({ away: false, fresh: 0 })
+
+  await frames()
   await scrollTo(1500)
-  expect(list.getState().away).toBe(true)
+  list.pressDown()
+  await frames()
+  box.dispatchEvent(new WheelEvent("wheel"))
+  await scrollTo(1000)
+  expect([box.scrollTop, list.getState().away]).toEqual([-1000, true])
 })
 
 test("a jump ends with the message in the middle, and tells when there is none", async () => {
@@ -136,6 +142,11 @@ test("a jump ends with the message in the middle, and tells when there is none",
   row(1060).style.height = "500px"
   await frames(10)
   expect([top(1020), rows.getState().highlighted, atBottom.current]).toEqual([180, 1020, false])
+  // Near ones are glided to, wherever their place moves on the way.
+  list.jumpTo(1030)
+  await frames()
+  row(1025).style.height = "200px"
+  await expect.poll(() => top(1030)).toBe(180)
   list.jumpTo(5)
   expect(toasts).toEqual(["Сообщение не загружено — прокрутите выше"])
   list.showFrom(row(1099))

@@ -74,8 +74,8 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   let sizes = { box: 0, content: 0, distance: 0 }
   let unlight: ReturnType<typeof setTimeout> | undefined
   let frame = 0
-  /** On the way to the newest message, which counts as being there. */
-  let gliding = false
+  /** On the way to a message. */
+  let travelling = false
 
   const hold = () => {
     held = null
@@ -91,11 +91,11 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   }
 
   const settle = () => {
-    if (box && atBottom.current && !gliding && box.scrollTop !== 0) box.scrollTop = 0
+    if (box && atBottom.current && !travelling && box.scrollTop !== 0) box.scrollTop = 0
   }
 
   const keepPlace = () => {
-    if (!box) return
+    if (!box || travelling) return
     if (atBottom.current) settle()
     // The on-screen keyboard: the last message that was in sight stays in sight.
     else if (box.clientHeight !== sizes.box) box.scrollTop = -sizes.distance
@@ -109,7 +109,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   }
 
   const look = () => {
-    if (!box || !content || gliding) return
+    if (!box || !content || travelling) return
     const distance = -box.scrollTop
     atBottom.current = distance < AT_BOTTOM_PX
     const away = distance > AWAY_PX
@@ -120,26 +120,38 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     if (box.clientHeight === sizes.box && content.offsetHeight === sizes.content) hold()
   }
 
-  /** Rows far away have no exact height before they are near: the way is measured again until it is right. */
-  const bring = (element: HTMLElement, offset: () => number, tries = 8) => {
+  /**
+   * Rows have no exact height before they are near, and the browser's own smooth scrolling ends where its target was at
+   * first: what is left of the way is measured at every step.
+   */
+  const travel = (way: () => number, smooth: boolean, rest = 8) => {
     cancelAnimationFrame(frame)
-    gliding = false
-    if (!box || !element.isConnected) return
-    const way = element.getBoundingClientRect().top - box.getBoundingClientRect().top - offset()
-    if (Math.abs(way) >= 1) box.scrollTop += way
-    hold()
-    if (tries > 0) frame = requestAnimationFrame(() => bring(element, offset, tries - 1))
-    else look()
+    if (!box) return
+    travelling = rest > 0
+    if (!travelling) {
+      hold()
+      return look()
+    }
+    const left = way()
+    const from = box.scrollTop
+    const isNear = !smooth || Math.abs(left) < 3
+    // Of a long way only the last two screens are shown.
+    const shown = Math.sign(left) * Math.min(Math.abs(left), 2 * box.clientHeight)
+    box.scrollTop += isNear ? left : left - 0.8 * shown
+    const isThere = isNear || box.scrollTop === from
+    frame = requestAnimationFrame(() => travel(way, smooth, isThere ? rest - 1 : rest))
   }
+
+  /** From the top of the window to the element, but for the offset. */
+  const wayTo = (element: HTMLElement, offset: () => number) => () =>
+    element.isConnected ? element.getBoundingClientRect().top - box!.getBoundingClientRect().top - offset() : 0
 
   const showMessage = (id: MessageId) => {
     const row = findRow(id, conversation.getState().messages)
     if (!box || !row) return false
     atBottom.current = false
-    const middle = () => Math.max(0, (box!.clientHeight - row.offsetHeight) / 2)
-    const way = row.getBoundingClientRect().top - box.getBoundingClientRect().top - middle()
-    if (Math.abs(way) > 2 * box.clientHeight) bring(row, middle)
-    else box.scrollBy({ top: way, behavior: "smooth" })
+    const way = wayTo(row, () => Math.max(0, (box!.clientHeight - row.offsetHeight) / 2))
+    travel(way, Math.abs(way()) <= 2 * box.clientHeight)
     clearTimeout(unlight)
     rows.setState({ highlighted: id })
     unlight = setTimeout(() => rows.setState({ highlighted: null }), HIGHLIGHT_MS)
@@ -148,19 +160,14 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
 
   const followBottom = () => {
     atBottom.current = true
-    gliding = false
+    travelling = false
     store.setState({ away: false, fresh: 0 })
     cancelAnimationFrame(frame)
   }
 
-  /** The browser's own smooth scrolling ends above the messages that came since the last of them was drawn. */
-  const glide = () => {
-    if (!box) return
-    const distance = Math.min(-box.scrollTop, 2 * box.clientHeight)
-    gliding = atBottom.current && distance > 2
-    if (!gliding) return settle()
-    box.scrollTop = -0.8 * distance
-    frame = requestAnimationFrame(glide)
+  /** Whoever scrolls meanwhile goes where they want. */
+  const letGo = () => {
+    if (travelling) travel(() => 0, false, 0)
   }
 
   const countNew = (messages: ChatMessage[], old: ChatMessage[]) => {
@@ -187,12 +194,15 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     },
     showFrom(element) {
       atBottom.current = false
-      bring(element, () => 0)
+      travel(
+        wayTo(element, () => 0),
+        false,
+      )
     },
     pressDown() {
       followBottom()
       conversation.markSeen()
-      glide()
+      travel(() => -box!.scrollTop, true, 2)
     },
     attach(newBox, newContent) {
       box = newBox
@@ -201,6 +211,8 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
       resizes.observe(newBox)
       resizes.observe(newContent)
       newBox.addEventListener("scroll", look, { passive: true })
+      newBox.addEventListener("wheel", letGo, { passive: true })
+      newBox.addEventListener("pointerdown", letGo)
       const off = conversation.subscribe((state, old) => {
         if (state.messages !== old.messages) countNew(state.messages, old.messages)
       })
@@ -208,9 +220,11 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
         off()
         resizes.disconnect()
         newBox.removeEventListener("scroll", look)
+        newBox.removeEventListener("wheel", letGo)
+        newBox.removeEventListener("pointerdown", letGo)
         clearTimeout(unlight)
         cancelAnimationFrame(frame)
-        gliding = false
+        travelling = false
         box = null
         content = null
         held = null
