@@ -5,13 +5,15 @@ import { publicFiles, startPage } from "./scripts/site.ts"
 
 export default defineConfig({
   root: "client",
-  publicDir: false,
+  publicDir: "../public",
   envDir: "..",
   plugins: [react(), startPage(), publicFiles(), firstScreenSize()],
   resolve: { tsconfigPaths: true },
   build: {
     outDir: process.env.VM_OUT_DIR ?? "../dist",
     emptyOutDir: true,
+    // Scripts among them have to be built: `publicFiles` does both.
+    copyPublicDir: false,
     target: "es2022",
     sourcemap: false,
     reportCompressedSize: true,

@@ -36,7 +36,6 @@ const files: [file: string, size: number, svg: string][] = [
 
 mkdirSync("public/icons", { recursive: true })
 writeFileSync("public/icons/logo.svg", mark)
-writeFileSync("public/icons/app.svg", tile(14, 0.66))
 const browser = await chromium.launch({ executablePath: findChromium() })
 const page = await browser.newPage()
 for (const [file, size, svg] of files) {

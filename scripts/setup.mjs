@@ -1,12 +1,13 @@
 import { spawnSync } from "node:child_process"
 import { existsSync, statSync } from "node:fs"
-import { dirname, join } from "node:path"
+import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 
-export const root = dirname(dirname(fileURLToPath(import.meta.url)))
+// Wherever it is started from.
+process.chdir(fileURLToPath(new URL("..", import.meta.url)))
 
-export function run(command, args, options = {}) {
-  const result = spawnSync(command, args, { cwd: root, stdio: "inherit", ...options })
+function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { stdio: "inherit", ...options })
   return result.error ? 127 : (result.status ?? 1)
 }
 
@@ -17,8 +18,8 @@ export function fail(text) {
 }
 
 /** A tool from node_modules; ends the run when it fails. */
-export function tool(name, args, options) {
-  const code = run(process.execPath, [join(root, "node_modules/.bin", name), ...args], options)
+export function tool(name, args) {
+  const code = run(process.execPath, [join("node_modules/.bin", name), ...args])
   if (code !== 0) process.exit(code)
 }
 
@@ -28,15 +29,16 @@ export function needNode() {
 }
 
 export function installPackages() {
-  const stamp = join(root, "node_modules/.package-lock.json")
-  if (existsSync(stamp) && statSync(stamp).mtimeMs >= statSync(join(root, "package-lock.json")).mtimeMs) return
+  const stamp = "node_modules/.package-lock.json"
+  if (existsSync(stamp) && statSync(stamp).mtimeMs >= statSync("package-lock.json").mtimeMs) return
   const npm = process.env.npm_execpath
   const args = ["ci", "--no-audit", "--no-fund"]
   const code = npm ? run(process.execPath, [npm, ...args]) : run("npm", args)
   if (code !== 0) fail("The packages could not be installed: see npm's message above.")
 }
 
-const debian = (names) => {
+/** Asks for no password: the tests also run where nobody could type it. */
+function installFromDebian(names) {
   const sudo = process.getuid?.() === 0 ? [] : ["sudo", "-n"]
   const apt = (...args) => {
     const [command, ...rest] = [...sudo, "apt-get", "-qq", ...args]
@@ -45,20 +47,23 @@ const debian = (names) => {
   return apt("update") && apt("install", "-y", ...names)
 }
 
-const hasEmoji = () => {
-  const found = spawnSync("fc-list", [":lang=und-zsye"], { encoding: "utf8" })
-  return Boolean(found.stdout?.trim())
-}
+const hasEmoji = () => Boolean(spawnSync("fc-list", [":lang=und-zsye"], { encoding: "utf8" }).stdout?.trim())
 
 export async function installBrowser() {
   const { findChromium } = await import("./chromium.mjs")
-  const missing = []
-  if (!findChromium()) missing.push("chromium")
-  if (process.platform === "linux" && !hasEmoji()) missing.push("fonts-noto-color-emoji")
-  if (missing.length && process.platform === "linux") debian(missing)
-  if (findChromium()) return
+  if (process.platform === "linux") {
+    const missing = []
+    if (!findChromium()) missing.push("chromium")
+    if (!hasEmoji()) missing.push("fontconfig", "fonts-noto-color-emoji")
+    if (missing.length) installFromDebian(missing)
+    if (!hasEmoji()) console.warn("Emoji will be boxes: the font fonts-noto-color-emoji is missing.")
+  }
   const { chromium } = await import("playwright")
-  if (existsSync(chromium.executablePath())) return
-  if (run(process.execPath, [join(root, "node_modules/.bin/playwright"), "install", "chromium"]) !== 0)
-    fail("The tests need a Chromium: install one, or name it in the setting CHROMIUM_PATH.")
+  if (!findChromium() && !existsSync(chromium.executablePath())) {
+    run(process.execPath, ["node_modules/.bin/playwright", "install", "chromium"])
+  }
+  const file = findChromium() ?? chromium.executablePath()
+  // One that is there can still lack a library, or only tell where to get the real one.
+  if (spawnSync(file, ["--version"]).status === 0) return
+  fail(`The tests need a Chromium, and ${file} does not run: install one (apt install chromium) or set CHROMIUM_PATH.`)
 }

@@ -1,28 +1,20 @@
-import { createReadStream } from "node:fs"
-import { cp, mkdtemp, readdir, readFile, rm, stat } from "node:fs/promises"
-import { tmpdir } from "node:os"
-import { basename, extname, join, resolve } from "node:path"
-import { build, type Connect, loadEnv, type Plugin } from "vite"
+import { existsSync } from "node:fs"
+import { cp, readdir } from "node:fs/promises"
+import { join, resolve } from "node:path"
+import { build, type Connect, loadEnv, type Plugin, type Rolldown } from "vite"
 
 const PUBLIC = resolve(import.meta.dirname, "../public")
 const isScript = (name: string) => /\.ts$/.test(name) && !/\.(test|d)\.ts$/.test(name)
 
-const TYPES: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".json": "application/json",
-  ".webmanifest": "application/manifest+json",
-  ".png": "image/png",
-  ".svg": "image/svg+xml",
-  ".woff2": "font/woff2",
-}
+const originOf = (address = "") => (URL.canParse(address) ? new URL(address).origin : "")
 
-function policy(env: Record<string, string>): string {
-  const captcha = env.VITE_CAPTCHA_SCRIPT?.startsWith("https://") ? ` ${new URL(env.VITE_CAPTCHA_SCRIPT).origin}` : ""
+function policy(env: Record<string, string | undefined>): string {
+  const captcha = ` ${originOf(env.VITE_CAPTCHA_SCRIPT)}`.trimEnd()
   // A local build's mirrors speak plain http; nowhere else is that let through.
-  const local = (env.VITE_API_BASES ?? "").split(",").filter((base) => /^http:\/\/localhost(:\d+)?$/.test(base))
-  const http = local.map((base) => ` ${base}`).join("")
-  const ws = local.map((base) => ` ${base.replace("http", "ws")}`).join("")
+  const mirrors = (env.VITE_API_BASES ?? "").split(",").map(originOf)
+  const local = mirrors.filter((origin) => /^http:\/\/localhost(:\d+)?$/.test(origin))
+  const http = local.map((origin) => ` ${origin}`).join("")
+  const ws = http.replaceAll("http:", "ws:")
   return [
     "default-src 'self'",
     "base-uri 'self'",
@@ -49,35 +41,24 @@ export function startPage(): Plugin {
     configResolved(config) {
       env = loadEnv(config.mode, config.envDir || config.root, "VITE_")
     },
-    transformIndexHtml: () => [
-      {
-        tag: "meta",
-        attrs: { "http-equiv": "Content-Security-Policy", content: policy(env) },
-        injectTo: "head-prepend",
-      },
-    ],
+    // After the character set, which browsers look for in the first 1024 bytes only.
+    transformIndexHtml: (html) =>
+      html.replace(
+        '<meta charset="utf-8" />',
+        `$&\n    <meta http-equiv="Content-Security-Policy" content="${policy(env)}" />`,
+      ),
   }
 }
 
 async function standalone(file: string): Promise<string> {
-  const name = basename(file, ".ts")
-  const outDir = await mkdtemp(join(tmpdir(), "vm-public-"))
-  try {
-    await build({
-      configFile: false,
-      logLevel: "warn",
-      publicDir: false,
-      resolve: { tsconfigPaths: true },
-      build: {
-        outDir,
-        target: "es2022",
-        lib: { entry: file, formats: ["iife"], name: "_", fileName: () => `${name}.js` },
-      },
-    })
-    return await readFile(join(outDir, `${name}.js`), "utf8")
-  } finally {
-    await rm(outDir, { recursive: true, force: true })
-  }
+  const [built] = (await build({
+    configFile: false,
+    logLevel: "warn",
+    publicDir: false,
+    resolve: { tsconfigPaths: true },
+    build: { write: false, target: "es2022", lib: { entry: file, formats: ["iife"], name: "_" } },
+  })) as Rolldown.RolldownOutput[]
+  return built!.output[0].code
 }
 
 /** What the site serves beside the client: each script one file with its fixed name, the rest as it is. */
@@ -89,7 +70,7 @@ export function publicFiles(): Plugin {
       outDir = resolve(config.root, config.build.outDir)
     },
     async generateBundle() {
-      const entries = await readdir(PUBLIC, { recursive: true, withFileTypes: true }).catch(() => [])
+      const entries = await readdir(PUBLIC, { recursive: true, withFileTypes: true })
       for (const entry of entries) {
         if (!entry.isFile() || !isScript(entry.name)) continue
         const file = join(entry.parentPath, entry.name)
@@ -98,24 +79,17 @@ export function publicFiles(): Plugin {
       }
     },
     async writeBundle() {
-      const found = await stat(PUBLIC).catch(() => null)
-      if (found) await cp(PUBLIC, outDir, { recursive: true, filter: (source) => !source.endsWith(".ts") })
+      await cp(PUBLIC, outDir, { recursive: true, filter: (source) => !source.endsWith(".ts") })
     },
     configureServer(server) {
       const serve: Connect.NextHandleFunction = async (request, response, next) => {
-        const path = decodeURIComponent(new URL(request.url ?? "/", "http://x").pathname)
-        const file = join(PUBLIC, path)
-        if (!file.startsWith(PUBLIC)) return next()
-        if (extname(file) === ".js" && (await stat(file.replace(/\.js$/, ".ts")).catch(() => null))) {
-          response.setHeader("Content-Type", "text/javascript; charset=utf-8")
-          return response.end(await standalone(file.replace(/\.js$/, ".ts")))
-        }
-        const found = await stat(file).catch(() => null)
-        if (!found?.isFile()) return next()
-        response.setHeader("Content-Type", TYPES[extname(file)] ?? "application/octet-stream")
-        createReadStream(file).pipe(response)
+        const path = request.url?.split("?")[0] ?? ""
+        const source = join(PUBLIC, path.replace(/\.js$/, ".ts"))
+        if (!path.endsWith(".js") || !source.startsWith(PUBLIC) || !existsSync(source)) return next()
+        response.setHeader("Content-Type", "text/javascript; charset=utf-8")
+        response.end(await standalone(source))
       }
-      // An address that can't be read must not end the server.
+      // A script that can't be built must not end the server.
       server.middlewares.use((...args) => void Promise.resolve(serve(...args)).catch(args[2]))
     },
   }

@@ -1,19 +1,19 @@
 import { mkdirSync, rmSync } from "node:fs"
-import { join } from "node:path"
-import { installBrowser, installPackages, needNode, root, tool } from "./setup.mjs"
+import { resolve } from "node:path"
+import { installBrowser, installPackages, needNode, tool } from "./setup.mjs"
 
 needNode()
 installPackages()
 await installBrowser()
 
-const folder = join(root, ".run", `test-${process.pid}`)
+const folder = resolve(".run", `test-${process.pid}`)
 mkdirSync(folder, { recursive: true })
 process.on("exit", () => rmSync(folder, { recursive: true, force: true }))
 
 tool("biome", ["ci"])
 tool("tsc", ["--noEmit"])
 tool("vitest", ["run"])
-process.env.VM_OUT_DIR = join(folder, "site")
+process.env.VM_OUT_DIR = resolve(folder, "site")
 tool("vite", ["build"])
 process.env.VM_SITE_DIR = process.env.VM_OUT_DIR
-tool("playwright", ["test", "--output", join(folder, "results")])
+tool("playwright", ["test", "--output", resolve(folder, "results")])

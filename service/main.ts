@@ -1,14 +1,11 @@
 import { startService } from "./start.ts"
 
 const port = Number(process.env.PORT || 8080)
+const siteDir = process.env.VM_SITE_DIR || undefined
 
 try {
-  const service = await startService({
-    ports: [port],
-    dataDir: process.env.VM_DATA_DIR || undefined,
-    siteDir: process.env.VM_SITE_DIR || undefined,
-  })
-  console.log(`Vellomirk: ${service.origins[0]}`)
+  const service = await startService({ ports: [port], dataDir: process.env.VM_DATA_DIR || undefined, siteDir })
+  console.log(`${siteDir ? "Vellomirk" : "The service, without the client"}: ${service.origins[0]}`)
   for (const signal of ["SIGINT", "SIGTERM"] as const) {
     process.once(signal, async () => {
       await service.close()
