@@ -7,23 +7,18 @@ export interface IceServer {
   credential?: string
 }
 
-/** The signed-in user's own record. */
-export interface Me extends User {
-  login?: string
-}
-
 /** What sign-in, registration, QR sign-in and the refresh answer, as far as the session keeps it. */
 export interface SessionReply {
   access_token: string
   refresh_token?: string
   session_id?: string
-  user?: Me
+  user?: User
 }
 
 export interface AuthReply extends SessionReply {
   refresh_token: string
   session_id: string
-  user: Me
+  user: User
   enc_identity_priv: Sealed
   /** Given when the sign-in asked to trust this device. */
   trust_token?: string
@@ -174,7 +169,7 @@ export interface PasswordChangeReply {
 
 /** GET "/api/me" */
 export interface MeReply {
-  user: Me
+  user: User
   enc_identity_priv: Sealed
   login_same_as_handle: boolean
   tour_seen: boolean

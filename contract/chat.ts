@@ -24,13 +24,19 @@ export interface SealedKeyEntry {
   key_version?: number
 }
 
-export interface ChatTopic {
-  id: number
-  name: string
-  emoji?: string
-  closed?: boolean
-  last_message_id?: number
-  unread?: number
+/** What a channel has earned, for its administrators: sums in whole units of the currency. */
+export interface PaidStats {
+  active_subs: number
+  /** The last 30 days. */
+  month: {
+    total: number
+    subscriptions: number
+    posts: number
+    privates: number
+    private_minutes: number
+    tips: number
+  }
+  all: { total: number }
 }
 
 /** A chat as one member gets it: `unread`, the rights, `key` and the marks are the reader's own. */
@@ -81,7 +87,8 @@ export interface Chat {
   blocked_by?: boolean
   banned?: boolean | { reason?: string }
   bot_stopped?: boolean
-  topics?: boolean | ChatTopic[]
+  /** The group's messages are split into topics. */
+  topics?: boolean
   invite_code?: string | null
   auto_join?: boolean
   /** Waiting join requests. */
@@ -105,6 +112,7 @@ export interface Chat {
   /** Price of a minute, in whole units of the currency. */
   private_price?: number
   can_buy?: boolean
+  paid_stats?: PaidStats
 
   /** Highest id read on this device. The client's own field: never sent, never cached. */
   _readUpTo?: number

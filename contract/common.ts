@@ -15,7 +15,3 @@ export interface ApiErrorBody {
   /** False when a staff action asks for a reason but no PIN. */
   pin?: boolean
 }
-
-export interface OkReply {
-  ok: true
-}

@@ -1,11 +1,11 @@
 import { test as base, expect, type Page } from "playwright/test"
-import type { Me } from "../contract/auth.ts"
+import type { User } from "../contract/user.ts"
 import { openService, type TestService } from "./open-service.ts"
 import { newPerson } from "./people.ts"
 
 export interface Person {
   page: Page
-  user: Me
+  user: User
   login: string
   password: string
 }

@@ -6,14 +6,15 @@ import {
   newKeyPair,
   newSalt,
 } from "../client/src/core/crypto.ts"
-import type { AuthReply, Me, RegisterRequest } from "../contract/auth.ts"
+import type { AuthReply, RegisterRequest } from "../contract/auth.ts"
+import type { User } from "../contract/user.ts"
 
 export interface Person {
   login: string
   password: string
   salt: string
   tokens: AuthReply
-  user: Me
+  user: User
   identity: KeyPair
 }
 

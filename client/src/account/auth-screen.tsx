@@ -1,4 +1,5 @@
-import type { AuthReply, Me, PendingLogin } from "@contract/auth.ts"
+import type { AuthReply, PendingLogin } from "@contract/auth.ts"
+import type { User } from "@contract/user.ts"
 import { type FormEvent, useEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
 import { APP_NAME, LOGIN_CAPTCHA, REVIEW_MODE } from "@/core/config.ts"
@@ -32,7 +33,7 @@ const canRegister = inApp || onWeb
 interface Props {
   notice?: string
   initialTab?: "login" | "register"
-  onAuth: (user: Me) => void
+  onAuth: (user: User) => void
   onGetApp?: () => void
   /** Makes the screen a layer over another page. */
   onClose?: () => void

@@ -1,5 +1,5 @@
-import type { Me } from "@contract/auth.ts"
 import type { Chat } from "@contract/chat.ts"
+import type { User } from "@contract/user.ts"
 import { useEffect, useRef } from "react"
 import { parseServerTime } from "./dates.ts"
 import { desktopBridge } from "./platform.ts"
@@ -11,7 +11,7 @@ export interface DesktopNotice {
   unread: number
   activeId: number | null | undefined
   on: SocketActions["on"]
-  user: Me | null | undefined
+  user: User | null | undefined
 }
 
 export function isMuteActive(chat: Pick<Chat, "muted_until">): boolean {

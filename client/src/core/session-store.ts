@@ -1,5 +1,5 @@
-import type { Me, MeReply } from "@contract/auth.ts"
-import type { UsersReply } from "@contract/user.ts"
+import type { MeReply } from "@contract/auth.ts"
+import type { User, UsersReply } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
 import { api } from "./api.ts"
 import { type AppSettings, applyAppearance, loadSettings } from "./appearance.ts"
@@ -35,7 +35,7 @@ const CACHE_PAUSE_MS = 800
 const LOGOUT_MS = 4000
 const LOOKS = ["theme", "textSize", "wallpaper"] as const satisfies (keyof AppSettings)[]
 /** Until the server has told who is signed in, when this device has forgotten it. */
-const NOBODY: Me = { id: 0, username: "", display_name: "" }
+const NOBODY: User = { id: 0, username: "", display_name: "" }
 
 export interface SessionStore extends AppStore {
   start(): void

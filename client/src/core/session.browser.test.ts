@@ -1,4 +1,4 @@
-import type { Me } from "@contract/auth.ts"
+import type { User } from "@contract/user.ts"
 import { beforeEach, expect, test } from "vitest"
 import {
   clearSession,
@@ -15,7 +15,7 @@ import {
   setTrustToken,
 } from "./session.ts"
 
-const user = { id: 7, username: "ann", display_name: "Анна" } as Me
+const user = { id: 7, username: "ann", display_name: "Анна" } as User
 
 beforeEach(() => localStorage.clear())
 

@@ -1,4 +1,5 @@
-import type { Me, SessionReply } from "@contract/auth.ts"
+import type { SessionReply } from "@contract/auth.ts"
+import type { User } from "@contract/user.ts"
 import { randomBytes } from "@noble/hashes/utils.js"
 import { base64, base64url } from "./crypto.ts"
 import { isDesktop, isNative } from "./platform.ts"
@@ -62,8 +63,8 @@ export const getRefreshToken = () => readKey("vm_refresh")
 export const getSessionId = () => readKey("vm_sid")
 export const isSignedIn = () => getRefreshToken() !== null
 
-export function getCachedUser(): Me | null {
-  return readJson<Me>("vm_user")
+export function getCachedUser(): User | null {
+  return readJson<User>("vm_user")
 }
 
 /** The account this tab runs as; null while signed out. */

@@ -1,4 +1,4 @@
-import type { IceServer, Me } from "@contract/auth.ts"
+import type { IceServer } from "@contract/auth.ts"
 import type { Chat } from "@contract/chat.ts"
 import type { SocketEvents } from "@contract/events.ts"
 import type { User } from "@contract/user.ts"
@@ -48,8 +48,8 @@ export interface ChatActions {
 /** What the session store of a signed-in person gives every screen. Its functions never change. */
 export interface AppContextValue extends SocketActions, ChatActions {
   /** Its id is 0 until the server has answered, should this device have forgotten who is signed in. */
-  user: Me
-  setUser(next: Me | ((old: Me) => Me)): void
+  user: User
+  setUser(next: User | ((old: User) => User)): void
   /** Always in `sortChats` order, archived chats included. */
   chats: Chat[]
   setChats(next: Chat[] | ((old: Chat[]) => Chat[])): void

@@ -1,5 +1,5 @@
-import type { Me } from "@contract/auth.ts"
 import type { Chat } from "@contract/chat.ts"
+import type { User } from "@contract/user.ts"
 import type { ComponentType } from "react"
 import type { Invite } from "@/account/shared/invite.ts"
 import type { LockConfig, PinResult } from "@/core/lock.ts"
@@ -43,7 +43,7 @@ export interface Slots {
   AuthScreen: ComponentType<{
     notice?: string
     initialTab?: "login" | "register"
-    onAuth: (user: Me) => void
+    onAuth: (user: User) => void
     onGetApp?: () => void
   }>
 
@@ -81,7 +81,7 @@ export interface Slots {
   SettingsScreen: ComponentType<{ onBack?: () => void; onLockConfigChanged: (config: LockConfig) => void }>
 
   /** Runs the call engines, draws the call screens and keeps the link up to date. */
-  CallHost: ComponentType<{ link: CallLink; me: Me }>
+  CallHost: ComponentType<{ link: CallLink; me: User }>
   OnboardingTour: ComponentType<{ onDone: () => void }>
   RulesSheet: ComponentType<Closable & { open: boolean; section: string | null }>
   LegalHost: ComponentType<{ onSupport: () => void }>

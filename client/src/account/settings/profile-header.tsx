@@ -1,4 +1,5 @@
-import type { Me, MeReply } from "@contract/auth.ts"
+import type { MeReply } from "@contract/auth.ts"
+import type { User } from "@contract/user.ts"
 import { useRef, useState } from "react"
 import { compressImage } from "@/conversation/shared/pictures.ts"
 import { api } from "@/core/api.ts"
@@ -14,7 +15,7 @@ const ABOUT_LENGTH = 140
 
 type UserReply = Pick<MeReply, "user">
 
-async function saveProfile(field: "display_name" | "bio" | "avatar", value: string | File): Promise<Me> {
+async function saveProfile(field: "display_name" | "bio" | "avatar", value: string | File): Promise<User> {
   const formData = new FormData()
   formData.set(field, value)
   return (await api<UserReply>("/api/me", { method: "PATCH", formData })).user
