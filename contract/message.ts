@@ -98,7 +98,8 @@ export interface MessageMeta {
   gift?: GiftRecord
   escrow?: EscrowRecord
   external?: ExternalFile
-  poll?: { options?: string[]; multi?: boolean; anon?: boolean; quiz?: boolean }
+  /** Of a poll that is not sealed. */
+  poll?: { options?: string[] }
   purged?: boolean
 }
 

@@ -21,7 +21,6 @@ export interface User {
   official?: boolean
   staff?: boolean
   premium?: boolean
-  premium_until?: ServerTime | null
   /** X25519 identity key, base64. People without one can't receive chat keys. */
   identity_pub?: string | null
   /** A private name given by the reader in the contacts. */

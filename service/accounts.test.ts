@@ -12,6 +12,7 @@ import type {
   SessionReply,
   SessionsReply,
 } from "../contract/auth.ts"
+import type { ChatReply } from "../contract/chat.ts"
 import type { UserReply } from "../contract/user.ts"
 import { newPerson, type Person } from "../tests/people.ts"
 import { STAFF } from "./seed.ts"
@@ -229,6 +230,39 @@ test("wrong tries bring the captcha, each token good once; an unknown login has 
   const { token } = await ask<{ token: string }>("POST", "/api/captcha")
   expect(await guess(token)).toMatchObject({ code: "WRONG_LOGIN" })
   expect(await guess(token)).toMatchObject({ code: "CAPTCHA_REQUIRED" })
+})
+
+test("what is refused changes nothing", async () => {
+  const { token: captcha } = await ask<{ token: string }>("POST", "/api/captcha")
+  const { token: second } = await ask<{ token: string }>("POST", "/api/captcha")
+  const key = `${"A".repeat(43)}=`
+  const form = { login: "corrected", username: "corrected_name", salt: `${"A".repeat(22)}==`, auth_key: key }
+  const keys = { identity_pub: key, enc_identity_priv: "A".repeat(96) }
+  const register = (more: object) =>
+    ask<AuthReply>("POST", "/api/auth/register", { body: { ...form, ...keys, ...more } })
+  expect(await register({ captcha, ref: "x".repeat(40) })).toMatchObject({ status: 400 })
+  const anna = await register({ captcha: second })
+  expect(anna).toMatchObject({ status: 200 })
+
+  const profile = new FormData()
+  profile.set("avatar", new File(["photo"], "photo.png"))
+  profile.set("display_name", " ")
+  const headers = { Authorization: `Bearer ${anna.access_token}` }
+  const refused = await fetch(`${service.origins[0]}/api/me`, { method: "PATCH", headers, body: profile })
+  expect(refused.status).toBe(400)
+  expect((await ask<MeReply>("GET", "/api/me", { token: anna.access_token })).user.avatar).toBeNull()
+})
+
+test("a connection lost while typing in a chat that was blocked since harms nobody", async () => {
+  const anna = await newPerson(service.origins[0]!)
+  const token = tokenOf(anna)
+  const keys = [{ user_id: anna.user.id, sealed_key: "c2VhbGVk" }]
+  const { chat } = await ask<ChatReply>("POST", "/api/chats/saved", { token, body: { keys } })
+  const { socket } = await listen(token)
+  expect(await socket.emitWithAck("typing:start", { chat_id: chat.id })).toEqual({ ok: true })
+  await ask("POST", "/test/chat", { body: { chat_id: chat.id, banned: { reason: "" } } })
+  socket.close()
+  await expect.poll(async () => (await ask<MeReply>("GET", "/api/me", { token })).user).toMatchObject({ online: false })
 })
 
 test("an old @name leads to its owner and is nobody else's", async () => {

@@ -2,8 +2,8 @@ import type { HttpBindings } from "@hono/node-server"
 import { RESPONSE_ALREADY_SENT } from "@hono/node-server/utils/response"
 import { type Context, Hono } from "hono"
 import { cors } from "hono/cors"
-import type { ContentfulStatusCode } from "hono/utils/http-status"
 import type { Accounts, SessionRecord, UserRecord } from "./accounts.ts"
+import { type Answer, createAnswers } from "./answers.ts"
 import type { Clock } from "./clock.ts"
 import { badInput, Failure, notFound } from "./failure.ts"
 import type { State } from "./state.ts"
@@ -49,13 +49,7 @@ export interface Http extends Routes<Call> {
   loseNext(method: string, path: string): void
 }
 
-interface Answer {
-  status: ContentfulStatusCode
-  body: string
-}
-
 const MB = 1024 * 1024
-const KEEP_ANSWERS = 24 * 3600 * 1000
 const tooBig = () => new Failure(413, "Слишком большой запрос — сервер его не принял", "TOO_BIG")
 
 async function readBytes(request: Request, limit: number): Promise<Uint8Array<ArrayBuffer>> {
@@ -98,8 +92,7 @@ async function readBody(request: Request, limit: number): Promise<Pick<OpenCall,
 
 export function createHttp(state: State, accounts: Accounts, clock: Clock): Http {
   const hono = new Hono<{ Bindings: HttpBindings }>()
-  const running = new Map<string, Promise<Answer>>()
-  const answers = new Map<string, Answer & { at: number }>()
+  const answerOnce = createAnswers(state, clock)
   const losses: string[] = []
 
   hono.use(
@@ -116,35 +109,6 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
     console.error("[http]", error)
     return { status: 500, body: JSON.stringify({ error: "Ошибка сервера — попробуйте ещё раз", code: "INTERNAL" }) }
   }
-
-  // A fault of the moment must not be what every later try gets.
-  const isFinal = (status: number) => status !== 401 && status !== 403 && status < 500
-
-  /** The same key on the same route by the same user gets the first answer: it may have been lost on its way. */
-  const once = async (key: string, run: () => Promise<Answer>): Promise<Answer> => {
-    for (let first = running.get(key); first; first = running.get(key)) {
-      const answer = await first
-      if (isFinal(answer.status)) return answer
-    }
-    const kept = answers.get(key)
-    if (kept) return kept
-    const job = run()
-    running.set(key, job)
-    try {
-      const answer = await job
-      if (isFinal(answer.status)) answers.set(key, { ...answer, at: clock.now() })
-      return answer
-    } finally {
-      running.delete(key)
-    }
-  }
-  clock.everySecond(() => {
-    const oldest = clock.now() - KEEP_ANSWERS
-    for (const [key, answer] of answers) {
-      if (answer.at > oldest) break
-      answers.delete(key)
-    }
-  })
 
   const signedIn = (context: Context): { user: UserRecord; session: SessionRecord } => {
     const session = accounts.openToken((context.req.header("authorization") ?? "").replace(/^Bearer /, ""))
@@ -184,7 +148,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
             }
             const key = context.req.header("idempotency-key")
             if (method === "GET" || !key) return await run()
-            return await once(`${call.user?.id ?? ""} ${method} ${context.req.path} ${key}`, run)
+            return await answerOnce(`${call.user?.id ?? ""} ${method} ${context.req.path} ${key}`, run)
           } catch (error) {
             return failed(error)
           }

@@ -90,7 +90,7 @@ export function marks(app: Service) {
 
   const typingIn = new Map<string, { userId: number; chatId: number }>()
   const type = ({ user, data }: Pick<SocketCall, "user" | "data">, on: boolean) => {
-    const { chat } = openChat(app, user.id, data.chat_id)
+    const { chat } = (on ? openChat : enterChat)(app, user.id, data.chat_id)
     if (chat.type === "bot" || chat.type === "channel") return
     const others = store.membersOf(chat.id).flatMap(({ user_id }) => (user_id === user.id ? [] : [user_id]))
     if (chat.type === "direct" && others.some((id) => isBlocked(app, id, user.id) || isBlocked(app, user.id, id)))

@@ -47,18 +47,18 @@ export function me(app: Service) {
 
   http.patch(
     "/api/me",
-    async ({ user, form }) => {
-      const fields = form ?? new FormData()
-      const photo = fields.get("avatar")
-      if (photo instanceof File) {
-        if (photo.size > PHOTO_MB * MB) throw new Failure(413, "Фото больше 3 МБ", "FILE_TOO_BIG")
-        const bytes = new Uint8Array(await photo.arrayBuffer())
+    async ({ user, form, body }) => {
+      const { avatar, display_name, bio }: Record<string, unknown> = form ? Object.fromEntries(form) : body
+      const next: Partial<UserRecord> = {}
+      if (display_name !== undefined) next.display_name = textOf(display_name, "имя", 64)
+      if (bio !== undefined) next.about = textOf(bio, "текст о себе", 140, false)
+      if (avatar instanceof File) {
+        if (avatar.size > PHOTO_MB * MB) throw new Failure(413, "Фото больше 3 МБ", "FILE_TOO_BIG")
+        const bytes = new Uint8Array(await avatar.arrayBuffer())
         dropFile(state, user.avatar)
-        user.avatar = fileUrl(keepFile(state, bytes))
+        next.avatar = fileUrl(keepFile(state, bytes))
       }
-      if (fields.has("display_name")) user.display_name = textOf(fields.get("display_name"), "имя", 64)
-      if (fields.has("bio")) user.about = textOf(fields.get("bio"), "текст о себе", 140, false)
-      return changed(user)
+      return changed(Object.assign(user, next))
     },
     { limit: (PHOTO_MB + 1) * MB },
   )

@@ -26,7 +26,6 @@ export function personFor(app: Service, readerId: number, user: UserRecord): Use
     official: user.official ?? false,
     staff: user.staff ?? false,
     premium: app.accounts.isPremium(user),
-    ...(readerId === user.id && { premium_until: user.premium_until ?? null }),
     identity_pub: user.identity_pub,
     alias: contactsTable(app).get(`${readerId}:${user.id}`)?.alias ?? null,
     face: user.face ?? false,

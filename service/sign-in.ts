@@ -41,7 +41,10 @@ export function signIn(app: Service) {
     const human = body.human as { challenge?: unknown } | undefined
     if (human && !proofs.isValid(human.challenge)) throw humanExpired()
     if (!human && !proofs.spend(body.captcha)) throw notHuman()
+    const device = deviceOf(call)
     const email = textOf(body.email, "почту", 120, false)
+    const ref = textOf(body.ref, "промокод", 33, false)
+    const name = textOf(body.display_name, "имя", 64, false)
     if (email && !EMAIL.test(email)) throw badInput("Почта указана неверно")
     for (const [value, form] of [
       [body.salt, SALT],
@@ -53,10 +56,12 @@ export function signIn(app: Service) {
     const password = await hashPassword(body.auth_key)
     const username = usernameFor(app, body.username, "")
     const login = loginFor(app, body.login, username)
+    // Not spent before: a corrected form may come with the same proof.
+    if (human && !proofs.spend(human.challenge)) throw humanExpired()
     const code = newRecoveryCode()
     const user = accounts.addUser({
       username,
-      display_name: textOf(body.display_name, "имя", 64, false) || username,
+      display_name: name || username,
       identity_pub: body.identity_pub as string,
     })
     const record = accounts.logins.put({
@@ -66,13 +71,11 @@ export function signIn(app: Service) {
       password,
       enc_identity_priv: body.enc_identity_priv as string,
       email: email || undefined,
-      ref: textOf(body.ref, "промокод", 33, false) || undefined,
+      ref: ref || undefined,
       recovery: { hash: recoveryHash(code), created_at: clock.stamp() },
     })
-    // Kept until now: a corrected form may come with the same proof.
-    if (human) proofs.spend(human.challenge)
     return {
-      ...openSession(app, record, deviceOf(call)),
+      ...openSession(app, record, device),
       recovery_code: code,
       // No letters go out from here.
       ...(email && { email_status: "saved" as const }),

@@ -15,6 +15,8 @@ export interface SocketCall {
   socket: Socket
 }
 
+type Who = Omit<SocketCall, "data" | "payload">
+
 export interface SendOptions {
   /** Leaves out the device that made the change. */
   exceptSession?: string
@@ -26,8 +28,8 @@ export interface Sockets {
   /** What the handler returns is the acknowledgement, when the sender waits for one. */
   on(event: string, handler: (call: SocketCall) => unknown): void
   /** Runs on a user's every new connection, and when one has gone. */
-  onConnect(handler: (call: Omit<SocketCall, "data" | "payload">) => void): void
-  onDisconnect(handler: (call: Omit<SocketCall, "data" | "payload">) => void): void
+  onConnect(handler: (who: Who) => void): void
+  onDisconnect(handler: (who: Who) => void): void
   /** Sends each of these users an event made for them; nothing is made for people without a socket. */
   sendTo<Name extends keyof SocketEvents>(
     users: number | Iterable<number>,
@@ -43,6 +45,17 @@ export interface Sockets {
   drop(who?: { userId?: number; sessionId?: string }): void
 }
 
+/** One that fails must neither keep the others from running nor end the service. */
+function runAll(handlers: ((who: Who) => void)[], who: Who) {
+  for (const handler of handlers) {
+    try {
+      handler(who)
+    } catch (error) {
+      console.error("[socket]", error)
+    }
+  }
+}
+
 const acknowledge = (args: unknown[]) => {
   const last = args.at(-1)
   return typeof last === "function" ? (last as (answer: unknown) => void) : null
@@ -50,8 +63,8 @@ const acknowledge = (args: unknown[]) => {
 
 export function createSockets(state: State, accounts: Accounts): Sockets {
   const handlers = new Map<string, (call: SocketCall) => unknown>()
-  const connectHandlers: Parameters<Sockets["onConnect"]>[0][] = []
-  const disconnectHandlers: Parameters<Sockets["onDisconnect"]>[0][] = []
+  const connectHandlers: ((who: Who) => void)[] = []
+  const disconnectHandlers: ((who: Who) => void)[] = []
   const byUser = new Map<number, Set<Socket>>()
 
   const socketsOf = (userId: number) => [...(byUser.get(userId) ?? [])]
@@ -83,9 +96,9 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
     socket.on("disconnect", () => {
       mine.delete(socket)
       if (mine.size === 0) byUser.delete(user.id)
-      for (const handler of disconnectHandlers) handler(who)
+      runAll(disconnectHandlers, who)
     })
-    for (const handler of connectHandlers) handler(who)
+    runAll(connectHandlers, who)
   }
 
   return {

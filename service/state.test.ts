@@ -3,6 +3,8 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, expect, test, vi } from "vitest"
+import { derivePasswordKeys } from "../client/src/core/crypto.ts"
+import type { RecoveryCodeReply } from "../contract/auth.ts"
 import { newPerson } from "../tests/people.ts"
 import { openState } from "./state.ts"
 
@@ -31,6 +33,14 @@ test("whatever was answered outlives a kill in the middle of the work", async ()
   const { run, origin } = await start()
   const anna = await newPerson(origin)
   const headers = { Authorization: `Bearer ${anna.tokens.access_token}`, "Content-Type": "application/json" }
+  // Repeated under its key, a request must not be carried out again by the next run.
+  const newCode = async (origin: string) => {
+    const { authKey } = await derivePasswordKeys(anna.password, anna.salt)
+    const body = JSON.stringify({ auth_key: authKey })
+    const request = { method: "POST", headers: { ...headers, "Idempotency-Key": "one" }, body }
+    return (await (await fetch(`${origin}/api/auth/recovery-code`, request)).json()) as RecoveryCodeReply
+  }
+  const code = await newCode(origin)
   const answered: string[] = []
   const write = async () => {
     for (let i = 0; ; i++) {
@@ -46,7 +56,9 @@ test("whatever was answered outlives a kill in the middle of the work", async ()
   expect(answered.length).toBeGreaterThan(5)
   appendFileSync(join(dir, "state.jsonl"), '\n[["users",1,{"id":1,"usern')
 
+  expect(readFileSync(join(dir, "state.jsonl"), "utf8")).not.toContain(code.recovery_code)
   const next = await start()
+  expect(await newCode(next.origin)).toEqual(code)
   const kept = await fetch(`${next.origin}/api/privacy`, { headers })
   // The change under way may have been kept although its answer never came.
   expect([answered.at(-1), last]).toContain(((await kept.json()) as { quiet_from: string }).quiet_from)
