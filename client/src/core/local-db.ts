@@ -82,7 +82,9 @@ export async function transact<T>(
   const tx = startNow(stores, mode) ?? (await begin(stores, mode))
   try {
     const result = await job(...stores.map((name) => tx.objectStore(name) as Store))
-    await tx.done
+    // What was read is here; only of a write does the end tell anything.
+    if (mode === "readonly") tx.done.catch(() => {})
+    else await tx.done
     return result
   } catch (error) {
     tx.done.catch(() => {})
