@@ -50,7 +50,7 @@ export async function measureSizes({ open, world }: Stage): Promise<Figure[]> {
 }
 
 export async function measureStart({ anna: page }: Stage): Promise<Figure[]> {
-  await page.addInitScript(`probe.watchFor("${EMPTY}", "${LIST}")`)
+  await page.addInitScript(`probe.watchFor(location.pathname === "/" ? "${LIST}" : "${EMPTY}")`)
   const start = async (path: string, selector: string) => {
     await page.goto(path)
     const time = await page.evaluate((selector) => probe.seen[selector]!, selector)
