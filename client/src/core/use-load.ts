@@ -21,6 +21,7 @@ export function useLoad<T>(
 ): Load<T> {
   const [state, setState] = useState<{ data?: T; error?: Error; loading: boolean }>({ loading: true })
   const begin = useRef(latest()).current
+  /** Of the load under way. */
   const abort = useRef<AbortController>(undefined)
   const current = useRef(load)
   current.current = load
@@ -37,6 +38,8 @@ export function useLoad<T>(
       if (isLatest()) setState({ data, loading: false })
     } catch (error) {
       if (isLatest()) setState((old) => ({ data: old.data, error: error as Error, loading: false }))
+    } finally {
+      if (isLatest()) abort.current = undefined
     }
   }, [begin])
 
@@ -45,6 +48,7 @@ export function useLoad<T>(
     return () => {
       begin.stop()
       abort.current?.abort()
+      abort.current = undefined
     }
   }, [reload, begin, ...deps])
 
@@ -57,9 +61,14 @@ export function useLoad<T>(
     }
   }, [app, events, reload])
 
-  const setData = useCallback((next: T | ((old: T | undefined) => T)) => {
-    setState((old) => ({ ...old, data: typeof next === "function" ? (next as (old?: T) => T)(old.data) : next }))
-  }, [])
+  const setData = useCallback(
+    (next: T | ((old: T | undefined) => T)) => {
+      setState((old) => ({ ...old, data: typeof next === "function" ? (next as (old?: T) => T)(old.data) : next }))
+      // An answer asked for before this change would undo it.
+      if (abort.current) void reload()
+    },
+    [reload],
+  )
 
   return { data: state.data, error: state.error, loading: state.loading, reload, setData }
 }

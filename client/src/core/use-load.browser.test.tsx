@@ -1,0 +1,47 @@
+import { expect, test } from "vitest"
+import { renderHook } from "vitest-browser-react"
+import { useLoad } from "./use-load.ts"
+import { usePages } from "./use-pages.ts"
+
+/** Requests that the test answers, in the order it likes. */
+function openRequests<T>() {
+  const open: { resolve: (answer: T) => void; reject: (error: Error) => void }[] = []
+  const ask = (_what?: unknown) => new Promise<T>((resolve, reject) => open.push({ resolve, reject }))
+  return { open, ask }
+}
+
+test("a load that was overtaken changes nothing; what is there outlives a failure", async () => {
+  const { open, ask } = openRequests<string>()
+  const { result, rerender, act } = await renderHook(({ id }: { id: number } = { id: 1 }) =>
+    useLoad(() => ask(id), [id]),
+  )
+  await rerender({ id: 2 })
+  await act(async () => open[1]!.resolve("second"))
+  await act(async () => open[0]!.resolve("first"))
+  expect(result.current).toMatchObject({ data: "second", loading: false })
+
+  await act(async () => void result.current.reload())
+  await act(async () => result.current.setData("changed"))
+  await act(async () => open[2]!.resolve("from before the change"))
+  expect(result.current.data).toBe("changed")
+  await act(async () => open[3]!.reject(new Error("offline")))
+  expect(result.current).toMatchObject({ data: "changed", error: { message: "offline" }, loading: false })
+})
+
+test("pages bring no item twice and none of the list before", async () => {
+  const { open, ask } = openRequests<{ items: { id: number }[]; next: number | null }>()
+  const { result, rerender, act } = await renderHook(({ key }: { key: string } = { key: "a" }) => usePages(ask, key))
+  const items = (...ids: number[]) => ids.map((id) => ({ id }))
+  await act(async () => open[0]!.resolve({ items: items(1, 2), next: 2 }))
+  await act(async () => void result.current.more())
+  await act(async () => void result.current.more())
+  expect(open).toHaveLength(2)
+  await act(async () => open[1]!.resolve({ items: items(2, 3), next: 3 }))
+  expect(result.current).toMatchObject({ items: items(1, 2, 3), hasMore: true })
+
+  await act(async () => void result.current.more())
+  await rerender({ key: "b" })
+  await act(async () => open[2]!.resolve({ items: items(4), next: 4 }))
+  await act(async () => open[3]!.resolve({ items: items(7), next: null }))
+  expect(result.current).toMatchObject({ items: items(7), hasMore: false })
+})
