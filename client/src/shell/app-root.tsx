@@ -76,7 +76,7 @@ export function AppRoot() {
         className={unlocked ? styles.app : styles.hidden}
         aria-hidden={!unlocked || undefined}
         // Whoever fills in a form here is about to sign in.
-        onFocus={signedIn ? undefined : () => preload(SignedIn)}
+        onFocus={signedIn ? undefined : () => preload(SignedIn, slots.ChatsTab)}
       >
         <ToastProvider>
           <ErrorBoundary name="app">
