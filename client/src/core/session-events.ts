@@ -4,19 +4,15 @@ import { applyPresence, applyPresenceToChat, changeChat, mapChanged, markDeliver
 import type { ChatSync } from "./chat-sync.ts"
 import { isIceServerList, writeIceCache } from "./ice-cache.ts"
 import { stopLiveLocation } from "./live-location.ts"
-import type { AppStore, SocketActions, TypingMap } from "./use-app.ts"
+import type { AppStore, SocketActions } from "./use-app.ts"
 
 type Handlers = { [K in keyof SocketEvents]?: (payload: SocketEvents[K]) => void }
-
-function changeTyping(map: TypingMap, { chat_id, user_id, display_name, typing }: SocketEvents["typing"]): TypingMap {
-  const { [user_id]: _, ...others } = map[chat_id] ?? {}
-  return { ...map, [chat_id]: typing ? { ...others, [user_id]: display_name } : others }
-}
 
 /** The socket events that the session itself lives by. Screens hear them too, after it. */
 export function createSessionEvents(
   { getState, setState }: AppStore,
   sync: ChatSync,
+  typing: Handlers["typing"],
   emit: SocketActions["emit"],
   end: (reason: string) => void,
 ): Handlers {
@@ -48,9 +44,7 @@ export function createSessionEvents(
       setChats((chats) => mapChanged(chats, (chat) => applyPresenceToChat(chat, event)))
       setState(({ users }) => ({ users: mapChanged(users, (user) => applyPresence(user, event)) }))
     },
-    typing(event) {
-      setState(({ typingMap }) => ({ typingMap: changeTyping(typingMap, event) }))
-    },
+    typing,
     "live:error": ({ message_id }) => {
       if (message_id) stopLiveLocation(message_id, { quiet: true })
     },

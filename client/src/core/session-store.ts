@@ -29,6 +29,7 @@ import { createRealtimeSocket } from "./socket.ts"
 import { runStartUp } from "./start-up.ts"
 import { writeKey } from "./storage.ts"
 import { pollTeamAlerts } from "./team-alerts.ts"
+import { createTypingMarks } from "./typing-marks.ts"
 import type { AppContextValue, AppStore } from "./use-app.ts"
 
 const CACHE_PAUSE_MS = 800
@@ -124,8 +125,9 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
       if (!startUp?.asksForChats()) sync.load().catch(() => {})
     },
     onDisconnect() {
-      // The word that someone has stopped typing may never come.
-      if (getState().connected) store.setState({ connected: false, typingMap: {} })
+      if (!getState().connected) return
+      store.setState({ connected: false })
+      typing.forget()
     },
     onRefused: () => end(),
   })
@@ -177,7 +179,8 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
     teamAlerts: null,
     reloadAlerts: () => alerts?.reload(),
   }))
-  const events = createSessionEvents(store, sync, socket.emit, end)
+  const typing = createTypingMarks(store)
+  const events = createSessionEvents(store, sync, typing.take, socket.emit, end)
 
   function takeMe({ user, site, tour_seen, ice_servers }: MeReply) {
     store.setState({ user, tourDue: tour_seen === false })
