@@ -33,6 +33,7 @@ export function useEntry(signedIn: boolean) {
   const forget = () => {
     setInvite(null)
     setTab("login")
+    if (register) history.replaceState(history.state, "", location.pathname)
   }
   return { invite, welcome, setWelcome, tab, setTab, forget }
 }
