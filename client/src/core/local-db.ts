@@ -11,8 +11,6 @@ export type StoreName = (typeof STORES)[number]
 export type Store = IDBPObjectStore<unknown, StoreName[], StoreName, "readwrite">
 
 let opened: Promise<IDBPDatabase> | null = null
-/** Closed or not: who uses it finds out. */
-let lastOpened: IDBPDatabase | null = null
 let gone = false
 
 /** This tab's data was deleted. The database stays closed until the page loads again: late writes would bring it back. */
@@ -35,10 +33,7 @@ function open(): Promise<IDBPDatabase> {
       terminated() {
         opened = null
       },
-    }).then((db) => {
-      lastOpened = db
-      resolve(db)
-    }, reject)
+    }).then(resolve, reject)
   }).catch((error) => {
     opened = null
     throw error
@@ -46,30 +41,16 @@ function open(): Promise<IDBPDatabase> {
   return opened
 }
 
-type Mode = "readonly" | "readwrite"
-
-function start(db: IDBPDatabase, stores: StoreName[], mode: Mode) {
+async function begin(stores: StoreName[], mode: "readonly" | "readwrite") {
   // What is stored here is often the only copy, so it has to be on the disk when the promise settles.
-  return db.transaction(stores, mode, { durability: stores.includes("messages") ? "default" : "strict" })
-}
-
-/** Without waiting, when it can: what is asked for while a screen is being drawn is there when it is drawn. */
-function startNow(stores: StoreName[], mode: Mode) {
+  const options = { durability: stores.includes("messages") ? "default" : "strict" } as const
   try {
-    return gone || !lastOpened ? null : start(lastOpened, stores, mode)
-  } catch {
-    return null
-  }
-}
-
-async function begin(stores: StoreName[], mode: Mode) {
-  try {
-    return start(await open(), stores, mode)
+    return (await open()).transaction(stores, mode, options)
   } catch (error) {
     // Phones drop the connection of a page in the background without a word.
     if ((error as Error).name !== "InvalidStateError") throw error
     opened = null
-    return start(await open(), stores, mode)
+    return (await open()).transaction(stores, mode, options)
   }
 }
 
@@ -77,9 +58,9 @@ async function begin(stores: StoreName[], mode: Mode) {
 export async function transact<T>(
   stores: StoreName[],
   job: (...stores: Store[]) => Promise<T>,
-  mode: Mode = "readwrite",
+  mode: "readonly" | "readwrite" = "readwrite",
 ): Promise<T> {
-  const tx = startNow(stores, mode) ?? (await begin(stores, mode))
+  const tx = await begin(stores, mode)
   try {
     const result = await job(...stores.map((name) => tx.objectStore(name) as Store))
     // What was read is here; only of a write does the end tell anything.

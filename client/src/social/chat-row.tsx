@@ -3,6 +3,7 @@ import { memo, type PointerEvent } from "react"
 import { chatFace } from "@/conversation/shared/chat-face.ts"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { getDraft } from "@/conversation/shared/drafts.ts"
+import { readAhead } from "@/conversation/shared/kept-messages.ts"
 import { EXCHANGE_BOT } from "@/core/config.ts"
 import { formatListTime } from "@/core/dates.ts"
 import { countText } from "@/core/format.ts"
@@ -56,6 +57,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
     { contextMenu: true },
   )
   const onPointerDown = (event: PointerEvent<HTMLElement>) => {
+    readAhead(chat.id)
     hold.onPointerDown(event)
     swipe.onPointerDown(event)
   }

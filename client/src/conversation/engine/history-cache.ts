@@ -1,7 +1,7 @@
-import type { Message } from "@contract/message.ts"
 import { idb } from "@/core/local-db.ts"
 import { noTrace } from "@/core/lock.ts"
 import { getCachedUser } from "@/core/session.ts"
+import { keptMessages } from "../shared/kept-messages.ts"
 import { hasServerId } from "../shared/message.ts"
 import type { OpenChat } from "./open-chat.ts"
 
@@ -25,16 +25,8 @@ export function createHistoryCache(chat: OpenChat) {
     idb.set("messages", chat.id, rows).catch(() => {})
   }
 
-  const load = async () => (noTrace() ? [] : ((await idb.get<Message[]>("messages", chat.id).catch(() => null)) ?? []))
-  // On its way while the screen is drawn for the first time.
-  let early: Promise<Message[]> | null = load()
-
   return {
-    read(): Promise<Message[]> {
-      const rows = early ?? load()
-      early = null
-      return rows
-    },
+    read: () => keptMessages(chat.id),
     /** An emptied chat is kept too, or its last messages would return. */
     save() {
       timer ??= setTimeout(write, PAUSE_MS)
