@@ -5,11 +5,14 @@ import type { Stage } from "./main.ts"
 const MESSAGE = "[role=log] [id^=msg-]"
 const MB = 1_000_000
 
+/** A finger doesn't leave at once. */
+const PRESS = { delay: 60 }
+
 const openChat = (page: Page, name: string) =>
   page
     .locator("section[aria-label='Список чатов'] li")
     .filter({ has: page.getByText(name, { exact: true }) })
-    .click()
+    .click(PRESS)
 const closeChat = (page: Page) => page.getByRole("button", { name: "Назад" }).click()
 
 export async function measureOpening({ anna: page, world }: Stage): Promise<Figure[]> {
@@ -128,7 +131,7 @@ export async function measureMessage({ anna, boris, lab, world }: Stage): Promis
     const clicked = anna.evaluate(() => probe.clicked())
     const told = boris.evaluate((text) => probe.told(text), text)
     await anna.waitForTimeout(100)
-    await anna.getByRole("button", { name: "Отправить", exact: true }).click()
+    await anna.getByRole("button", { name: "Отправить", exact: true }).click(PRESS)
     times.push((await told) - (await clicked))
     await anna.waitForTimeout(200)
   }
