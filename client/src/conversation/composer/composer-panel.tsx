@@ -121,7 +121,8 @@ function MessageField({ onFocus }: { onFocus: () => void }) {
   }
   return (
     // The copy of the text gives the field its height: measuring it would lay out the page at every key.
-    <div className={css.field} data-text={text}>
+    // What lies below the highest field needs no copy.
+    <div className={css.field} data-text={text.slice(0, 3000)}>
       <textarea
         ref={composer.field}
         rows={1}

@@ -77,6 +77,11 @@ test.each([
   ["", "**a** <b>b</b> @anna", "**a** &lt;b&gt;b&lt;/b&gt; [@anna]"],
 ])("a bot's %s %j", (mode, text, html) => expect(bot(text, mode)).toBe(html))
 
+test("a long text, drawn in pieces, is whole", () => {
+  const text = `${"👍🏽 слово\n".repeat(3000)}${"👍🏽".repeat(3000)} конец`
+  expect(drawn(text).replace(/<.*?>/g, "")).toBe(text)
+})
+
 test("no arrangement of marks holds up the page", () => {
   const signs = [
     "*",

@@ -43,15 +43,33 @@ function linkify(text: string, key = ""): ReactNode[] {
   })
 }
 
+/**
+ * A browser needs seconds to break one long text into lines. In pieces it is as quick as many short ones, and what is
+ * longer than any letter gets a line break that nobody will notice.
+ */
+function inPieces(text: string, key: string): ReactNode[] {
+  const pieces = text.match(/.{300}\S{0,300}\s?|.+/gsu) ?? []
+  if (text.length < 20_000) return pieces
+  return Array.from({ length: Math.ceil(pieces.length / 60) }, (_, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: its place in the text
+    <span key={`${key}#${index}`} className={css.part}>
+      {pieces.slice(index * 60, (index + 1) * 60)}
+    </span>
+  ))
+}
+
 function linkMentions(text: string, key: string): ReactNode[] {
-  if (!text.includes("@")) return text ? [text] : []
+  if (!text.includes("@")) return inPieces(text, key)
   const pieces: ReactNode[] = []
   let from = 0
   for (const { 0: whole, 1: before = "", 2: name = "", index } of text.matchAll(MENTION_PATTERN)) {
-    pieces.push(text.slice(from, index + before.length), <Mention key={`${key}@${index}`} name={name} />)
+    pieces.push(
+      ...inPieces(text.slice(from, index + before.length), `${key}.${from}`),
+      <Mention key={`${key}@${index}`} name={name} />,
+    )
     from = index + whole.length
   }
-  return [...pieces, text.slice(from)]
+  return [...pieces, ...inPieces(text.slice(from), `${key}.${from}`)]
 }
 
 function pressByKey(event: KeyboardEvent<HTMLElement>) {
