@@ -164,12 +164,14 @@ export function FailedBar({ part, msg, actions }: FailedProps) {
         {text}
         {failed !== NOT_SENT && ` · ${failed}`}
       </span>
-      <button type="button" onClick={() => actions.onRetry?.(msg)}>
-        Повторить
-      </button>
-      <button type="button" onClick={() => actions.onRemove?.(msg)}>
-        Удалить
-      </button>
+      <span className={css.choices}>
+        <button type="button" onClick={() => actions.onRetry?.(msg)}>
+          Повторить
+        </button>
+        <button type="button" onClick={() => actions.onRemove?.(msg)}>
+          Удалить
+        </button>
+      </span>
     </div>
   )
 }
