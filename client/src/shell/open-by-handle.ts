@@ -3,6 +3,7 @@ import { api } from "@/core/api.ts"
 import { plainName } from "@/core/format.ts"
 import type { Navigation } from "./navigation.ts"
 import type { ShellParts } from "./shell-parts.ts"
+import { slots } from "./slots.ts"
 
 const sameName = (one: { username?: string | null }, handle: string) => one.username?.toLowerCase() === handle
 
@@ -37,6 +38,7 @@ export async function openByHandle(value: unknown, { app, place, toast }: ShellP
   if (known) return place.openChat(known.id)
 
   const wanted = stays(place)
+  let failure = "Такого @имени нет"
   for (const lookup of lookups) {
     try {
       const found = await lookup(handle)
@@ -47,7 +49,11 @@ export async function openByHandle(value: unknown, { app, place, toast }: ShellP
       return
     } catch (error) {
       console.warn("[open]", error)
+      failure = (error as Error).message
     }
   }
-  if (wanted()) place.setState({ join: { username: handle } })
+  if (!wanted()) return
+  // The sheet tells by itself when there is nothing of that name.
+  if (slots.JoinByLinkSheet) place.setState({ join: { username: handle } })
+  else toast(failure, "error")
 }
