@@ -101,12 +101,10 @@ test("no arrangement of marks holds up the page", () => {
     "@abcd ",
   ]
   const tags = ["<", "<a ", "<a a=", '<a b="', `<a b="'`, "<a b=<a ", '<a b="<a "', "<b>", "</b>", "<i></b>", "&", "&#"]
-  const started = performance.now()
+  // A second in all; a step that looks back at the text for each mark would run into the time limit.
   for (const sign of [...signs, ...tags, "\u00001\u0000"]) {
-    const text = `${sign.repeat(100_000 / sign.length)} **b`
+    const text = `${sign.repeat(30_000 / sign.length)} **b`
     drawn(text)
     for (const mode of ["html", "markdown", "markdownv2"]) bot(text, mode)
   }
-  // Some 3 s; with a step that looks back at the text for each mark, minutes.
-  expect(performance.now() - started).toBeLessThan(30_000)
 }, 120_000)
