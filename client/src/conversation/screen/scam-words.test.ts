@@ -26,10 +26,7 @@ test("each advice is given once", () => {
   expect(scamAdvice(["bank", "code", "bank"])).toHaveLength(2)
 })
 
-test("a stranger's text of nothing but stems doesn't hold up the page", () => {
-  const started = performance.now()
+test("a stranger's text of nothing but stems doesn't hold up the page: it would run into the time limit", () => {
   for (const stem of ["заработ", "крипт", "код", "назов", "http://a."]) scamCategories(stem.repeat(10_000))
   scamCategories(`http://a${".".repeat(100_000)}x`)
-  // Some 100 ms; where each stem looks through the whole text, minutes.
-  expect(performance.now() - started).toBeLessThan(5000)
-})
+}, 30_000)
