@@ -4,7 +4,14 @@ import { useStore } from "zustand"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { useApp } from "@/core/use-app.ts"
-import { ChatActionsSheet, ContactsList, ConversationScreen, MyContactSheet, PeoplePicker } from "@/screens.ts"
+import {
+  ChatActionsSheet,
+  ContactsList,
+  ConversationScreen,
+  MyContactSheet,
+  PeoplePicker,
+  SettingsScreen,
+} from "@/screens.ts"
 import { ArchiveScreen } from "./archive-screen.tsx"
 import css from "./chats-tab.module.css"
 import { CreateSheets, type Creation } from "./create-sheets.tsx"
@@ -14,13 +21,14 @@ import { slots } from "./slots.ts"
 import { useRowActions } from "./use-row-actions.ts"
 
 const { P2PInbox } = slots
-/** Fetched once the list stands, so that a press finds them there; milliseconds. */
+/** Fetched once the list stands, so that a press finds them there, also without a network; milliseconds. */
 const SOON_NEEDED = [
   [ConversationScreen, 100],
   [ChatActionsSheet, 1500],
   [PeoplePicker, 1500],
   [ContactsList, 1500],
   [MyContactSheet, 1500],
+  [SettingsScreen, 1500],
 ] as const
 
 interface Props {

@@ -31,9 +31,9 @@ export function lazyScreen<P extends object>(
       (component) => {
         ready = component
       },
-      (error) => {
+      (cause) => {
         running = undefined
-        throw error
+        throw new Error("Экран не загрузился. Проверьте интернет", { cause })
       },
     )
     return running
