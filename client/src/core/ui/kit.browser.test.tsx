@@ -144,7 +144,7 @@ test("a screen that didn't load or broke says so and can be tried again", async 
     return Greeting
   })
   const Lazy = lazyScreen(load)
-  await expect(Lazy.preload()).rejects.toThrow("no network")
+  await expect(Lazy.preload()).rejects.toThrow("Экран не загрузился")
   await render(<Lazy name="Анна" />)
   for (let left = tries.length; left > 1; left--) {
     await expect.element(page.getByText("Не удалось загрузить")).toBeVisible()
