@@ -5,6 +5,11 @@ import type { Stage } from "./main.ts"
 const MESSAGE = "[role=log] [id^=msg-]"
 const MB = 1_000_000
 
+const BARE_PAGE = `<textarea></textarea>
+  <div role="log" style="display: flex; flex-direction: column-reverse; height: 700px; overflow: auto">
+    <div style="flex: none; height: 700000px"></div>
+  </div>`
+
 /** A finger doesn't leave at once. */
 const PRESS = { delay: 60 }
 
@@ -72,19 +77,23 @@ export async function measureLongChat({ anna: page, open, world }: Stage): Promi
     }
     return percentile(await page.evaluate(() => probe.keys), 0.95)
   }
+  /** In per cent. The frames' clock is not exact to the last digit. */
+  const lateFrames = async (page: Page) => {
+    const frames = await page.evaluate(() => probe.scrollFrames("[role=log]"))
+    return (100 * frames.filter((frame) => frame > 17.5).length) / frames.length
+  }
   const bare = await open()
   await bare.goto("/empty.html")
-  await bare.setContent("<textarea autofocus></textarea>")
+  await bare.setContent(BARE_PAGE)
   await bare.locator("textarea").focus()
   const bareKeys = await keysOn(bare)
+  const bareFrames = await lateFrames(bare)
   await bare.context().close()
   await page.getByLabel("Сообщение", { exact: true }).focus()
   const keys = await keysOn(page)
   await page.getByLabel("Сообщение", { exact: true }).fill("")
 
-  const frames = await page.evaluate(() => probe.scrollFrames("[role=log]", 1500))
-  // The clock of the frames is not exact to the last digit.
-  const inTime = frames.filter((frame) => frame < 17.5).length / frames.length
+  const frames = await lateFrames(page)
 
   await closeChat(page)
   const after = await heap()
@@ -98,8 +107,9 @@ export async function measureLongChat({ anna: page, open, world }: Stage): Promi
     },
     {
       what: "scroll through 10,000 messages: frames later than 17 ms",
-      value: 100 * (1 - inTime),
+      value: frames,
       unit: "%",
+      floor: { what: "an empty box of the same height", value: bareFrames },
       goal: { at: 5, of: "value" },
     },
     {

@@ -54,8 +54,8 @@
       addEventListener("keydown", watch, true)
     },
 
-    /** The length of each frame while a list is scrolled from end to end. */
-    scrollFrames: (selector, step) =>
+    /** The length of each frame while a list is scrolled from end to end, by its whole height in each of them. */
+    scrollFrames: (selector) =>
       new Promise((done) => {
         const box = document.querySelector(selector)
         const frames = []
@@ -64,7 +64,7 @@
           if (last !== undefined) frames.push(now - last)
           last = now
           const before = box.scrollTop
-          box.scrollTop = before - step
+          box.scrollTop = before - box.clientHeight
           if (box.scrollTop === before) done(frames)
           else requestAnimationFrame(move)
         }
