@@ -15,7 +15,8 @@ export interface QueuedMessage {
 }
 
 export interface OutboxCallbacks {
-  onSent(item: QueuedMessage, message: Message): void
+  /** The item, with its file, is deleted after this. */
+  onSent(item: QueuedMessage, message: Message): void | Promise<void>
   onRefused(item: QueuedMessage, error: Error): void
 }
 

@@ -31,7 +31,7 @@ export function driveOutbox(getChats: () => Chat[]): () => void {
     await conversation.flushOutbox({
       onSent(item, message) {
         raise("vm:outbox-sent", { chat_id: item.chat_id, client_id: item.client_id, message })
-        keepFile(item, message, getChats()).catch(() => {})
+        return keepFile(item, message, getChats()).catch(() => {})
       },
       onRefused({ chat_id, client_id }, error: Error & { code?: string }) {
         raise("vm:outbox-refused", { chat_id, client_id, error: error.message, code: error.code })

@@ -21,3 +21,13 @@ export function releaseSend(clientId: string): void {
   held.get(clientId)?.()
   held.delete(clientId)
 }
+
+/** Does nothing while another try runs. */
+export async function withClaim(clientId: string, job: () => Promise<void>): Promise<void> {
+  if (!(await claimSend(clientId))) return
+  try {
+    await job()
+  } finally {
+    releaseSend(clientId)
+  }
+}

@@ -5,7 +5,7 @@ import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared
 import type { ChatKeyHolder } from "./chat-key.ts"
 import type { Gate, HistoryWalk, WalkResult } from "./conversation.ts"
 import type { HistoryCache } from "./history-cache.ts"
-import { firstServerId, isExpired, mapRows, mergeHistory, replaceMessage } from "./message-list.ts"
+import { addOlder, firstServerId, isExpired, mapRows, mergeHistory, replaceMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
 import { rerun } from "./rerun.ts"
 
@@ -88,7 +88,7 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
       if (firstServerId(loaded) !== before) return null
       const page = open(rows, loaded)
       const hasMore = rows.length === limit
-      set({ messages: note.replay([...page, ...loaded], hasMore), hasMore })
+      set({ messages: note.replay(addOlder(loaded, page), hasMore), hasMore })
       return { page, isLast: !hasMore }
     } finally {
       note.end()
@@ -126,10 +126,7 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
       const now = Date.now()
       const kept = rows.map((row) => mapMessage(row, get().chatKey) as ServerChatMessage)
       const fresh = kept.filter((message) => !isExpired(message, now) && !chat.isGone(message))
-      set(({ messages }) => {
-        const loaded = new Set(messages.map(({ id }) => id))
-        return { messages: [...fresh.filter(({ id }) => !loaded.has(id)), ...messages] }
-      })
+      set(({ messages }) => ({ messages: addOlder(messages, fresh) }))
     },
     markOffline() {
       // Above the kept copy there may be more.

@@ -1,7 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import { expect, test } from "vitest"
 import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
-import { addCopy, addMessage, mapRows, mergeHistory, replaceMessage } from "./message-list.ts"
+import { addCopy, addMessage, addOlder, mapRows, mergeHistory, replaceMessage } from "./message-list.ts"
 
 const row = (id: number, more: Partial<Message> = {}): Message => ({
   id,
@@ -51,6 +51,7 @@ test("what is on its way is shown once, in the order of writing, and not beside 
   expect(addCopy(both, at("a", 1))).toBe(both)
   const arrived = mapRows([row(7, { meta: { client_id: "a" } })], [], null)
   expect(addCopy(arrived, at("a", 1))).toBe(arrived)
+  expect(ids(addOlder([...server(6, 9), at("a", 1), at("b", 2)], arrived))).toEqual([6, 7, 9, "tmp-b"])
 })
 
 test("a message from far above the list leaves no hole behind it", () => {

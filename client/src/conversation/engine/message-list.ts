@@ -73,6 +73,17 @@ export function mergeHistory(loaded: ChatMessage[], fresh: ServerChatMessage[], 
   return next.length === loaded.length && next.every((message, index) => message === loaded[index]) ? loaded : next
 }
 
+/** Adds older messages. Among them may be what the list still shows as on its way. */
+export function addOlder(list: ChatMessage[], page: ServerChatMessage[]): ChatMessage[] {
+  const loaded = list.filter(hasServerId)
+  const shown = new Set(loaded.map(({ id }) => id))
+  const arrived = new Set(page.map(messageKey))
+  return [
+    ...[...page.filter(({ id }) => !shown.has(id)), ...loaded].sort((a, b) => a.id - b.id),
+    ...list.filter((message) => !hasServerId(message) && !arrived.has(messageKey(message))),
+  ]
+}
+
 /** Shows what is on its way, in the order in which it was written, unless it is shown or has arrived. */
 export function addCopy(list: ChatMessage[], copy: ChatMessage): ChatMessage[] {
   const key = messageKey(copy)

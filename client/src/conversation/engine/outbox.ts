@@ -5,7 +5,7 @@ import type { OutboxCallbacks } from "@/core/conversation-link.ts"
 import { NO_CONNECTION } from "@/core/transport.ts"
 import { raise } from "@/core/window-events.ts"
 import { onAccountWipe } from "@/core/wipe.ts"
-import { claimSend, releaseSend } from "./claims.ts"
+import { withClaim } from "./claims.ts"
 import {
   isMine,
   type OutboxItem,
@@ -25,6 +25,7 @@ import {
 } from "./resumable-upload.ts"
 
 const POST_TIMEOUT_MS = 30_000
+const OTHER_TABS_MS = 10_000
 export const NOT_SENT = "Не отправлено"
 /** The server took the message once, and it was deleted since. */
 export const MESSAGE_GONE = "MESSAGE_GONE"
@@ -93,59 +94,78 @@ export async function callOff(name: SendName): Promise<void> {
   await outboxRemove(name)
 }
 
-/** Sends a stored item whose claim is held. What became of it is noted before anybody hears of it. */
-export async function resendOutboxItem(item: OutboxItem, control: SendControl = {}): Promise<Message> {
+type TakeSent = (message: Message) => void | Promise<void>
+
+/** Sends a stored item that nobody else sends. It goes after `onSent`: until then nothing else may hold the sender's file. */
+export async function resendOutboxItem(
+  item: OutboxItem,
+  onSent: TakeSent,
+  control: SendControl = {},
+): Promise<Message> {
   // Whoever has signed in since must not say what the person before wanted to say.
   if (!isMine(item)) throw new ApiError(NO_CONNECTION)
   const { stop = new AbortController() } = control
   stops.set(item.client_id, stop)
+  let message: Message
   try {
-    const message = await post(item, stop.signal, control)
-    await outboxRemove(item)
-    return message
+    message = await post(item, stop.signal, control)
   } catch (error) {
-    const { code, message } = error as ApiError
+    const { code, message: refused } = error as ApiError
     if (code === "CANCELLED" || code === MESSAGE_GONE) await outboxRemove(item)
-    else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: message || NOT_SENT })
+    else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: refused || NOT_SENT })
     throw error
   } finally {
     stops.delete(item.client_id)
   }
+  await onSent(message)
+  await outboxRemove(item)
+  return message
 }
 
-/** Sends an item unless somebody else does. Fails only where another try may help. */
+/** Fails only where another try may help. */
 async function sendWaiting({ chat_id, client_id }: OutboxItem, { onSent, onRefused }: OutboxCallbacks): Promise<void> {
-  if (!(await claimSend(client_id))) return
+  // Another tab may have sent it since the list was read.
+  const stored = await outboxItem(chat_id, client_id)
+  if (!stored || stored.refused) return
+  const item = { ...stored, file: await outboxFile(stored) }
   try {
-    // Another tab may have sent it since the list was read.
-    const stored = await outboxItem(chat_id, client_id)
-    if (!stored || stored.refused) return
-    const item = { ...stored, file: await outboxFile(stored) }
-    try {
-      onSent(item, await resendOutboxItem(item))
-    } catch (error) {
-      if (!isOutboxRefusal(error)) throw error
-      if ((error as ApiError).code !== "CANCELLED") onRefused(item, error as Error)
-    }
-  } finally {
-    releaseSend(client_id)
+    await resendOutboxItem(item, (message) => onSent(item, message))
+  } catch (error) {
+    if (!isOutboxRefusal(error)) throw error
+    if ((error as ApiError).code !== "CANCELLED") onRefused(item, error as Error)
   }
 }
 
 const lines = new Map<number, ReturnType<typeof runSerial>>()
 
-/** Words of one chat go out one after another: the others read them in the order in which they were written. */
+/** After the same of another tab, unless that one has fallen asleep over it. */
+async function afterOtherTabs<T>(name: string, job: () => Promise<T>): Promise<T> {
+  if (!navigator.locks) return job()
+  let begun = false
+  const begin = () => {
+    begun = true
+    return job()
+  }
+  return navigator.locks
+    .request(name, { signal: AbortSignal.timeout(OTHER_TABS_MS) }, begin)
+    .catch((error) => (begun ? Promise.reject(error) : job())) as Promise<T>
+}
+
+/**
+ * Words of one chat go out one after another: the others read them in the order in which they were written. Nothing else
+ * keeps them apart: who holds a claim may stand in the line behind what was written later.
+ */
 function inLine<T>(chatId: number, job: () => Promise<T>): Promise<T> {
   const line = lines.get(chatId) ?? runSerial()
   lines.set(chatId, line)
-  return line(job)
+  return line(() => afterOtherTabs(`vm-line:${chatId}`, job))
 }
 
 const waitingIn = async (chatId: number, kind: OutboxItem["kind"]) =>
   (await outboxList(chatId)).filter((item) => item.kind === kind && !item.refused && isMine(item))
 
-/** Sends a stored text whose claim is held, after those that were written before it. */
-export const sendInOrder = (item: OutboxItem): Promise<Message> =>
+/** Sends a stored text after those that were written before it. */
+export const sendInOrder = (item: OutboxItem, onSent: TakeSent): Promise<Message> =>
   inLine(item.chat_id, async () => {
     for (const older of await waitingIn(item.chat_id, "json")) {
       if (older.at >= item.at) break
@@ -156,7 +176,7 @@ export const sendInOrder = (item: OutboxItem): Promise<Message> =>
         if (!(error as ApiError).status) throw error
       }
     }
-    return resendOutboxItem(item)
+    return resendOutboxItem(item, onSent)
   })
 
 const running = new Set<OutboxItem["kind"]>()
@@ -169,7 +189,7 @@ async function pass(kind: OutboxItem["kind"], callbacks: OutboxCallbacks): Promi
       for (const item of await waitingIn(chatId, kind)) {
         const send = () => sendWaiting(item, callbacks)
         try {
-          await (kind === "json" ? inLine(chatId, send) : send())
+          await (kind === "json" ? inLine(chatId, send) : withClaim(item.client_id, send))
         } catch (error) {
           if (!(error as ApiError).status) return
           break

@@ -8,7 +8,7 @@ import { mapMessage } from "../shared/decode.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
-import { claimSend, releaseSend } from "./claims.ts"
+import { claimSend, releaseSend, withClaim } from "./claims.ts"
 import { type Letter, letters, type WrittenLetter } from "./letters.ts"
 import { addCopy, changeMessage, removeMessages, sendIdOf } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
@@ -119,10 +119,20 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     return { ...stored, refused: undefined, file: await outboxFile(stored) }
   }
 
+  /** Every open view of the chat puts the server's message in the copy's place. */
+  const settle = async (clientId: string, row: Message): Promise<void> => {
+    const copy = findSent(clientId)
+    const file = copy && !isViewOnce(copy) && copy.localBlob
+    announceSends.onSent({ chat_id: chat.id, client_id: clientId }, row)
+    // So that the sender never downloads the own file: the server may hold it for the others only.
+    if (file) await storeMedia(row.id, file, file.type, chat.id)
+  }
+
   /** One try. Answers the server's message; null when another try runs already. */
   const attempt = async (clientId: string, upload?: Upload): Promise<Message | null> => {
     let claimed = false
     let queued = false
+    const onSent = (row: Message) => settle(clientId, row)
     const take = async () => {
       claimed = await claimSend(clientId)
       return claimed ? takeItem(clientId, upload) : null
@@ -131,9 +141,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       const item = await (upload ? take() : inTurn(take))
       if (!item) return null
       queued = true
-      if (item.kind === "json") return await sendInOrder(item)
+      if (item.kind === "json") return await sendInOrder(item, onSent)
       const onProgress = (done: number) => upload?.report(0.3 + 0.7 * done)
-      return await resendOutboxItem(item, { stop: upload?.stop, onProgress })
+      return await resendOutboxItem(item, onSent, { stop: upload?.stop, onProgress })
     } catch (error) {
       if (upload?.stop.signal.aborted) {
         await drop(clientId)
@@ -142,6 +152,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       const sent = findSent(clientId)
       if (sent && hasServerId(sent)) {
         // Only the answer was lost: the socket has told of the message.
+        await onSent(sent)
         await outboxRemove({ chat_id: chat.id, client_id: clientId })
         return sent
       }
@@ -155,16 +166,6 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     }
   }
 
-  /** Every open view of the chat puts the server's message in the copy's place. */
-  const settle = async (clientId: string, row: Message): Promise<ChatMessage> => {
-    const file = findSent(clientId)?.localBlob
-    const message = mapMessage(row, chat.store.getState().chatKey)
-    announceSends.onSent({ chat_id: chat.id, client_id: clientId }, row)
-    // So that the sender never downloads the own file: the server may hold it for the others only.
-    if (file && !isViewOnce(message)) await storeMedia(row.id, file, file.type, chat.id)
-    return message
-  }
-
   /** The plain file of an item that has one. */
   const openItem = async (item: OutboxItem): Promise<Blob | undefined> => {
     const file = item.kind === "form" && (await outboxFile(item))
@@ -172,17 +173,13 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   }
 
   /** It was delivered; only the answer was lost. */
-  const finish = async (item: OutboxItem, id: number) => {
+  const finish = (item: OutboxItem, id: number) =>
     // Whoever sends it at this moment hears the answer.
-    if (!(await claimSend(item.client_id))) return
-    try {
+    withClaim(item.client_id, async () => {
       const file = item.fields?.once ? undefined : await openItem(item)
       if (file) await storeMedia(id, file, file.type, chat.id)
       await outboxRemove(item)
-    } finally {
-      releaseSend(item.client_id)
-    }
-  }
+    })
 
   return {
     setTopic(id: number | null) {
@@ -197,13 +194,12 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       const copy = localCopy(clientId, at, { payload: letter.payload, topic_id: topic, ...more })
       letters.set(clientId, { ...letter, at, copy, fields: { ...letter.fields, topic_id: topic ?? undefined } })
       show(copy)
-      return settle(clientId, (await attempt(clientId, upload))!)
+      return mapMessage((await attempt(clientId, upload))!, chat.store.getState().chatKey)
     },
 
     async retry(clientId: string, upload?: Upload): Promise<void> {
       changeCopy(clientId, { pending: true, failed: null, netFail: false })
-      const row = await attempt(clientId, upload)
-      if (row) await settle(clientId, row)
+      await attempt(clientId, upload)
     },
 
     removeLocal(id: number | string) {
