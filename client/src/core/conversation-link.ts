@@ -23,6 +23,7 @@ export interface OutboxCallbacks {
 /** What core needs of the conversation, whose code is loaded when it is first used. */
 export interface ConversationLink<Opened = unknown> {
   flushOutbox(callbacks: OutboxCallbacks): Promise<void>
+  hasUnsent(): Promise<boolean>
   mapMessage(row: Message, key: ChatKey | null): Opened
   previewText(message: Opened): string
   setPendingJump(chatId: number, messageId: number): void

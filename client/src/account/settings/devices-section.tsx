@@ -1,6 +1,7 @@
 import type { SessionsReply } from "@contract/auth.ts"
 import { useState } from "react"
 import { api } from "@/core/api.ts"
+import { loadConversation } from "@/core/conversation-link.ts"
 import { pluralRu } from "@/core/format.ts"
 import { deleteAccountWithPassword } from "@/core/lock.ts"
 import { askConfirm, Chevron, Confirm, Row, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -93,9 +94,12 @@ function SignOutRow() {
   const logout = useApp((app) => app.logout)
   const [leaving, setLeaving] = useState(false)
   const signOut = async () => {
+    const unsent = await loadConversation()
+      .then((conversation) => conversation.hasUnsent())
+      .catch(() => false)
     const sure = await askConfirm({
       title: "Выйти?",
-      text: "Переписки и ключи шифрования хранятся на сервере в зашифрованном виде — вернутся, когда вы снова войдёте по логину и паролю. Фото, видео и голосовые останутся на этом телефоне под замком: откроются только в этом аккаунте. Код-пароль и вход по отпечатку на этом телефоне сбросятся.",
+      text: `${unsent ? "Сообщения, которые ещё не отправлены, пропадут. " : ""}Переписки и ключи шифрования хранятся на сервере в зашифрованном виде — вернутся, когда вы снова войдёте по логину и паролю. Фото, видео и голосовые останутся на этом телефоне под замком: откроются только в этом аккаунте. Код-пароль и вход по отпечатку на этом телефоне сбросятся.`,
       confirmLabel: "Выйти",
     })
     if (!sure) return

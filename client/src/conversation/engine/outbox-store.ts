@@ -118,6 +118,12 @@ export async function outboxChats(): Promise<number[]> {
   return [...new Set([...stored, ...[...memory.values()].map((item) => item.chat_id)])]
 }
 
+/** Something of this account would be lost with what the device keeps. */
+export async function hasUnsent(): Promise<boolean> {
+  const lists = await Promise.all((await outboxChats()).map(outboxList))
+  return lists.flat().some(isMine)
+}
+
 export const outboxItem = async (chatId: number, clientId: string): Promise<OutboxItem | undefined> =>
   (await outboxList(chatId)).find((item) => item.client_id === clientId)
 

@@ -6,6 +6,7 @@ import { saveLockConfig } from "@/core/lock.ts"
 import { clearSession, saveSession } from "@/core/session.ts"
 import { isOutboxRefusal, outboxForm } from "./outbox.ts"
 import {
+  hasUnsent,
   type OutboxItem,
   outboxChats,
   outboxFile,
@@ -56,6 +57,9 @@ test("what waits survives beside each other, and its file lies apart from the li
   await outboxRemove({ chat_id: 5, client_id: "a" })
   await outboxRemove({ chat_id: 5, client_id: "b" })
   expect(await onDisk()).toEqual(["outbox:7"])
+  expect(await hasUnsent()).toBe(true)
+  await outboxRemove({ chat_id: 7, client_id: "c" })
+  expect(await hasUnsent()).toBe(false)
 })
 
 test("a tab that alone holds an unsent message asks before it closes", async () => {
