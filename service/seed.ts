@@ -3,7 +3,7 @@ import { hashPassword } from "./passwords.ts"
 import type { Service } from "./service.ts"
 
 /** The one account that can see what only the team sees. The service listens on this machine only. */
-export const STAFF = { login: "team", password: "vellomirk" }
+export const STAFF = { login: "team", password: process.env.VM_STAFF_PASSWORD ?? "vellomirk" }
 
 export async function seedStaff({ accounts }: Service) {
   if (accounts.users.find((user) => user.staff === true)) return
