@@ -42,6 +42,14 @@ const restartOffline = (page: Page, chatId: number, look: () => Promise<unknown>
     }),
   )
 
+/** What the page sends arrives, but nobody tells it. */
+const loseAnswers = (page: Page) =>
+  page.route("**/messages", async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+const allRoutesEnd = (page: Page) => page.unrouteAll({ behavior: "wait" })
+
 const say = (page: Page, ...texts: string[]) =>
   page.evaluate((texts) => Promise.allSettled(texts.map((text) => window.talk.chat.sendText(text))), texts)
 const lines = (page: Page) => page.evaluate(() => window.talk.lines())
@@ -61,7 +69,7 @@ test("words arrive once and in order, whether the echo or the answer is faster",
   await say(anna, "раз", "два", "три")
   await shows(boris, ["начали", "раз", "два", "три"])
   await shows(anna, ["начали", "раз", "два", "три"])
-  await anna.unroute("**/messages")
+  await allRoutesEnd(anna)
 
   // The other way round: what the socket tells comes late.
   await anna.routeWebSocket(/socket\.io/, (near) => {
@@ -99,10 +107,7 @@ test("the service dies in the middle of a send: nothing is lost and nothing come
 
 test("a lost answer is no failure once the message is seen to be there", async () => {
   const { anna, boris } = await pair()
-  await anna.route("**/messages", async (route) => {
-    await route.fetch()
-    await route.abort()
-  })
+  await loseAnswers(anna)
   const [outcome] = await say(anna, "дошло?")
   expect(outcome?.status).toBe("fulfilled")
   await shows(anna, ["начали", "дошло?"])
@@ -112,23 +117,20 @@ test("a lost answer is no failure once the message is seen to be there", async (
   await anna.evaluate(() => window.vm.store.stop())
   await say(anna, "а это?")
   expect(await lines(anna)).toEqual(["начали", "дошло?", "а это?!"])
-  await anna.unroute("**/messages")
+  await allRoutesEnd(anna)
   await anna.evaluate(() => window.vm.store.start())
   await shows(anna, ["начали", "дошло?", "а это?"])
   await shows(boris, ["начали", "дошло?", "а это?"])
   await agree(anna, boris)
 
   // Deleted on another device before that, it doesn't come back as one that failed.
-  await anna.route("**/messages", async (route) => {
-    await route.fetch()
-    await route.abort()
-  })
+  await loseAnswers(anna)
   await anna.evaluate(() => window.vm.store.stop())
   await say(anna, "лишнее")
   await shows(boris, ["начали", "дошло?", "а это?", "лишнее"])
   const id = await boris.evaluate(() => window.talk.ids().at(-1))
   await anna.evaluate((id) => window.vm.api(`/api/messages/${id}`, { method: "DELETE" }), id)
-  await anna.unroute("**/messages")
+  await allRoutesEnd(anna)
   await anna.evaluate(() => window.vm.store.start())
   await shows(anna, ["начали", "дошло?", "а это?"])
 }, 60_000)
@@ -190,7 +192,7 @@ test("two hundred messages that come while the history loads are all there, in o
   await agree(anna, boris)
 
   // After an absence that was longer than a page, what is missing can still be loaded.
-  await boris.unroute("**/messages?limit=60")
+  await allRoutesEnd(boris)
   await boris.evaluate(() => window.vm.store.stop())
   const more = Array.from({ length: 70 }, (_, i) => `потом ${i + 1}`)
   await say(anna, ...more)
@@ -360,17 +362,13 @@ test("the sender's device keeps a file whose answer was lost; one that was given
       name,
       mb,
     ] as const)
-  await anna.route("**/messages", async (route) => {
-    if (route.request().method() === "GET") return route.continue()
-    await route.fetch()
-    await route.abort()
-  })
+  await loseAnswers(anna)
   await anna.evaluate(() => window.vm.store.stop())
   await send("смета.zip", 1)
   await shows(boris, ["начали", "📎 смета.zip"])
   await anna.reload()
   await openChat(anna, chatId)
-  await anna.unroute("**/messages")
+  await allRoutesEnd(anna)
   // Without the chat's key nothing can be had from the server.
   const kept = () =>
     anna.evaluate(() => {
@@ -391,7 +389,8 @@ test("the sender's device keeps a file whose answer was lost; one that was given
   await anna.route("**/api/uploads/*", async (route) => {
     slices++
     await held
-    await route.continue()
+    // Called off meanwhile.
+    await route.continue().catch(() => {})
   })
   await expect.poll(() => slices, { timeout: 20_000 }).toBe(1)
   await anna.evaluate(() => window.talk.chat.removeLocal(window.talk.ids().at(-1)!))
