@@ -153,17 +153,14 @@ test("words that can't be sealed stay with their chat, and come back to the mess
 
 test("two tabs that send what waits at the same moment send it once, oldest first", async () => {
   const { anna, boris, chatId } = await pair()
-  await offline(() => say(anna, "один", "два", "три"))
-  const posts: string[] = []
   const other = await openTab(anna)
-  for (const page of [anna, other]) {
-    page.on("request", (request) => {
-      if (request.method() === "POST" && request.url().endsWith("/messages")) posts.push(request.url())
-    })
-  }
-  await other.reload()
   await connected(other)
   await openChat(other, chatId)
+  const posts: string[] = []
+  anna.context().on("response", (answer) => {
+    if (answer.request().method() === "POST" && answer.url().endsWith("/messages")) posts.push(answer.url())
+  })
+  await offline(() => say(anna, "один", "два", "три"))
   const flush = (page: Page) => page.evaluate(() => window.talk.flushOutbox({ onSent() {}, onRefused() {} }))
   await Promise.all([flush(anna), flush(other)])
   for (const page of [boris, anna, other]) await shows(page, ["начали", "один", "два", "три"])
