@@ -40,7 +40,7 @@ export async function measureOpening({ anna: page, world }: Stage): Promise<Figu
     {
       what: "open a chat whose newest page is cached: frames until its messages are painted",
       value: median(frames),
-      unit: "frames",
+      unit: "",
       goal: { at: 2, of: "value" },
     },
   ]
@@ -135,7 +135,7 @@ export async function measureMessage({ anna, boris, lab, world }: Stage): Promis
   await openChat(boris, "Анна Соколова")
   await anna.waitForTimeout(2000)
   const times: number[] = []
-  for (let i = 0; i < 15; i++) {
+  for (let i = 0; i < 25; i++) {
     const text = `Слово ${i}.`
     await anna.getByLabel("Сообщение", { exact: true }).fill(text)
     const clicked = anna.evaluate(() => probe.clicked())

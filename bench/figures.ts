@@ -1,7 +1,7 @@
 export interface Figure {
   what: string
-  /** With its unit; the floor has the same. */
   value: number
+  /** The floor has the same; empty for a count. */
   unit: string
   floor?: { what: string; value: number }
   /** The highest value that is good: of the ratio to the floor, of the difference from it, or of the value itself. */
@@ -26,10 +26,14 @@ function cells(figure: Figure): string[] {
   const { what, value, unit, floor, goal } = figure
   const found = judged(figure)
   const shown = { ratio: `${short(found)} ×`, difference: `${short(found)} ${unit} more`, value: "" }[goal.of]
-  const wanted = { ratio: `≤ ${goal.at} ×`, difference: `≤ ${goal.at} ${unit} more`, value: `≤ ${goal.at} ${unit}` }
+  const wanted = {
+    ratio: `≤ ${goal.at} ×`,
+    difference: `≤ ${goal.at} ${unit} more`,
+    value: `≤ ${goal.at} ${unit}`.trim(),
+  }
   return [
     what,
-    `${short(value)} ${unit}`,
+    `${short(value)} ${unit}`.trim(),
     floor ? `${short(floor.value)} ${unit}: ${floor.what}` : "",
     shown,
     wanted[goal.of],

@@ -2,7 +2,7 @@ import { type Figure, median } from "./figures.ts"
 import type { Stage } from "./main.ts"
 
 export const FILE_MB = 100
-const UPLOADS = 3
+const UPLOADS = 5
 
 export async function measureParts({ lab }: Stage): Promise<Figure[]> {
   const decode = await lab.evaluate(() => window.lab.decode())
