@@ -36,6 +36,7 @@ const HERE = fileURLToPath(new URL(".", import.meta.url))
 
 const chosen = process.argv.slice(2)
 const folder = mkdtempSync(join(tmpdir(), "vm-bench-"))
+process.on("exit", () => rmSync(folder, { recursive: true, force: true }))
 const site = join(folder, "site")
 await buildSite(site)
 const world = await makeWorld(site, FILE_MB)
@@ -74,7 +75,6 @@ try {
 } finally {
   await browser.close()
   await world.service.close()
-  rmSync(folder, { recursive: true, force: true })
 }
 
 const machine = {
