@@ -1,8 +1,8 @@
 import type { ConfigReply } from "../contract/auth.ts"
 import type { DisguisedAppsReply, PremiumStatus } from "../contract/premium.ts"
-import { forbidden, notFound } from "./failure.ts"
-import type { Service } from "./service.ts"
-import { fileLimits } from "./uploads.ts"
+import { forbidden, notFound } from "./base/failure.ts"
+import type { Service } from "./base/service.ts"
+import { fileLimits } from "./chats/uploads.ts"
 
 /** What every client asks of the service itself. */
 export function info(app: Service) {

@@ -5,7 +5,7 @@ import { Readable } from "node:stream"
 import { promisify } from "node:util"
 import { brotliCompress, constants, gzip } from "node:zlib"
 import { getMimeType } from "hono/utils/mime"
-import type { Service } from "./service.ts"
+import type { Service } from "./base/service.ts"
 
 const TYPES = {
   ".webmanifest": "application/manifest+json",

@@ -2,8 +2,8 @@ import { randomBytes } from "node:crypto"
 import type { Chat } from "../contract/chat.ts"
 import type { ApiErrorBody } from "../contract/common.ts"
 import type { Message } from "../contract/message.ts"
-import type { UserRecord } from "./accounts.ts"
-import { createService } from "./service.ts"
+import type { UserRecord } from "./base/accounts.ts"
+import { createService } from "./base/service.ts"
 import { families } from "./start.ts"
 
 export const seal = (size = 72) => randomBytes(size).toString("base64")

@@ -1,7 +1,7 @@
-import { announceChat } from "./chat-ops.ts"
-import { chatStore } from "./chat-store.ts"
-import { serverTime } from "./clock.ts"
-import type { Service } from "./service.ts"
+import { serverTime } from "./base/clock.ts"
+import type { Service } from "./base/service.ts"
+import { announceChat } from "./chats/chat-ops.ts"
+import { chatStore } from "./chats/chat-store.ts"
 
 export function testRoutes(app: Service) {
   const { http, sockets, clock, accounts } = app

@@ -3,9 +3,9 @@ import { letters } from "@/conversation/engine/letters.ts"
 import { flushOutbox } from "@/conversation/engine/link.ts"
 import { type ChatMessage, hasServerId } from "@/conversation/shared/message.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
-import type { ChatKey } from "@/core/chat-keys.ts"
-import { setConversationLoader } from "@/core/conversation-link.ts"
-import { loadMessageMedia } from "@/core/media-vault.ts"
+import { setConversationLoader } from "@/core/chats/conversation-link.ts"
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import { loadMessageMedia } from "@/core/vault/media-vault.ts"
 import "./session-page.ts"
 
 // Beside the session, one open chat without its screen.

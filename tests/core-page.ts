@@ -1,8 +1,8 @@
-import * as api from "@/core/api.ts"
-import * as mirrors from "@/core/mirrors.ts"
-import * as report from "@/core/net-report.ts"
-import * as session from "@/core/session.ts"
-import * as uploads from "@/core/uploads.ts"
+import * as api from "@/core/net/api.ts"
+import * as mirrors from "@/core/net/mirrors.ts"
+import * as report from "@/core/net/net-report.ts"
+import * as session from "@/core/net/session.ts"
+import * as uploads from "@/core/net/uploads.ts"
 
 // What sends requests, without a session that lives by it.
 

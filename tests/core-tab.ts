@@ -1,12 +1,12 @@
-import type * as Api from "../client/src/core/api.ts"
-import type * as ChatKeys from "../client/src/core/chat-keys.ts"
-import type * as KeyStore from "../client/src/core/key-store.ts"
-import type * as LocalDb from "../client/src/core/local-db.ts"
-import type * as Lock from "../client/src/core/lock.ts"
-import type * as MediaBackup from "../client/src/core/media-backup.ts"
-import type * as MediaVault from "../client/src/core/media-vault.ts"
-import type * as Session from "../client/src/core/session.ts"
-import type * as StartUp from "../client/src/core/start-up.ts"
+import type * as Api from "../client/src/core/net/api.ts"
+import type * as Session from "../client/src/core/net/session.ts"
+import type * as StartUp from "../client/src/core/session/start-up.ts"
+import type * as ChatKeys from "../client/src/core/vault/chat-keys.ts"
+import type * as KeyStore from "../client/src/core/vault/key-store.ts"
+import type * as LocalDb from "../client/src/core/vault/local-db.ts"
+import type * as Lock from "../client/src/core/vault/lock.ts"
+import type * as MediaBackup from "../client/src/core/vault/media-backup.ts"
+import type * as MediaVault from "../client/src/core/vault/media-vault.ts"
 import type { Person } from "./people.ts"
 
 export type CoreTab = typeof Api &
@@ -24,15 +24,15 @@ export type CoreTab = typeof Api &
   }
 
 const MODULES = [
-  "api",
-  "chat-keys",
-  "key-store",
-  "local-db",
-  "lock",
-  "media-backup",
-  "media-vault",
-  "session",
-  "start-up",
+  "net/api",
+  "vault/chat-keys",
+  "vault/key-store",
+  "vault/local-db",
+  "vault/lock",
+  "vault/media-backup",
+  "vault/media-vault",
+  "net/session",
+  "session/start-up",
 ]
 
 const PAGE = `<!doctype html><script type="module">

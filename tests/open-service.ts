@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import type { ServiceOptions } from "../service/service.ts"
+import type { ServiceOptions } from "../service/base/service.ts"
 import { type RunningService, startService } from "../service/start.ts"
 import { callTestRoute } from "./test-route.ts"
 

@@ -5,7 +5,7 @@ import {
   type KeyPair,
   newKeyPair,
   newSalt,
-} from "../client/src/core/crypto.ts"
+} from "../client/src/core/base/crypto.ts"
 import type { AuthReply, RegisterRequest } from "../contract/auth.ts"
 import type { User } from "../contract/user.ts"
 

@@ -1,6 +1,6 @@
 import { StrictMode, useEffect, useState } from "react"
 import { createRoot } from "react-dom/client"
-import { applyAppearance, THEMES, WALLPAPERS } from "@/core/appearance.ts"
+import { applyAppearance, THEMES, WALLPAPERS } from "@/core/session/appearance.ts"
 import { ICON_PATHS } from "@/core/ui/icon-paths.ts"
 import {
   Avatar,

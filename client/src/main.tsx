@@ -1,9 +1,9 @@
 import "@/core/ui/tokens.css"
-import "@/core/desktop.ts"
+import "@/core/native/desktop.ts"
 import { createRoot } from "react-dom/client"
-import { applyAppearance, loadSettings } from "@/core/appearance.ts"
-import { setConversationLoader } from "@/core/conversation-link.ts"
-import { initNative } from "@/core/native.ts"
+import { setConversationLoader } from "@/core/chats/conversation-link.ts"
+import { initNative } from "@/core/native/native.ts"
+import { applyAppearance, loadSettings } from "@/core/session/appearance.ts"
 import { AppRoot } from "@/shell/app-root.tsx"
 import { slots } from "@/shell/slots.ts"
 

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
-import { api } from "@/core/api.ts"
-import { getBase } from "@/core/mirrors.ts"
-import { clearSession, isSignedIn, saveSession } from "@/core/session.ts"
+import { api } from "@/core/net/api.ts"
+import { getBase } from "@/core/net/mirrors.ts"
+import { clearSession, isSignedIn, saveSession } from "@/core/net/session.ts"
 import { newPerson } from "../../../tests/people.ts"
 import { AuthScreen } from "./auth-screen.tsx"
 

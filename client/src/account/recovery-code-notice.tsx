@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react"
-import { copyToClipboard } from "@/core/clipboard.ts"
+import { copyToClipboard } from "@/core/base/clipboard.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import css from "./recovery-code-notice.module.css"
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from "react"
-import { APP_NAME, APP_SCHEME, IOS_STORE_URL } from "@/core/config.ts"
-import { readKey, writeKey } from "@/core/storage.ts"
+import { APP_NAME, APP_SCHEME, IOS_STORE_URL } from "@/core/base/config.ts"
+import { readKey, writeKey } from "@/core/base/storage.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { Logo } from "@/core/ui/logo.tsx"
 import { apkUrl, downloadWindowsApp, useApkAvailable, useAvailable, WINDOWS_DOWNLOAD_PATH } from "./entry/downloads.ts"

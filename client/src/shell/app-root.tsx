@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from "react"
-import { getAccessToken, isSignedIn, onAuthChange } from "@/core/session.ts"
+import { getAccessToken, isSignedIn, onAuthChange } from "@/core/net/session.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { LazyFrame, lazyScreen } from "@/core/ui/lazy-screen.tsx"
 import { LockScreen } from "@/screens.ts"

@@ -1,4 +1,4 @@
-import { isCallBypass, setCallBypass } from "@/core/lock.ts"
+import { isCallBypass, setCallBypass } from "@/core/vault/lock.ts"
 
 /** How long a call that the phone announced may take to appear. A ring cancelled before that leaves no call behind. */
 const ANNOUNCED_MS = 45_000

@@ -1,4 +1,4 @@
-import { APP_NAME } from "@/core/config.ts"
+import { APP_NAME } from "@/core/base/config.ts"
 
 let app = APP_NAME
 let disguise = ""

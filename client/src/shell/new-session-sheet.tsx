@@ -1,9 +1,9 @@
 import type { SocketEvents } from "@contract/events.ts"
 import { DeviceQuestion } from "@/account/shared/device-question.tsx"
-import { api } from "@/core/api.ts"
-import { formatTime } from "@/core/dates.ts"
+import { formatTime } from "@/core/base/dates.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { api } from "@/core/net/api.ts"
 import { Sheet, useToast } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
 
 const HELP =
   "Кто-то только что вошёл в ваш аккаунт с этого устройства. Если это не вы — завершите сеанс: устройство сразу потеряет доступ. Потом смените пароль."

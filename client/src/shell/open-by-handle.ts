@@ -1,6 +1,6 @@
 import type { ResolvedUserReply, User } from "@contract/user.ts"
-import { api } from "@/core/api.ts"
-import { plainName } from "@/core/format.ts"
+import { plainName } from "@/core/base/format.ts"
+import { api } from "@/core/net/api.ts"
 import type { Navigation } from "./navigation.ts"
 import type { ShellParts } from "./shell-parts.ts"
 import { slots } from "./slots.ts"

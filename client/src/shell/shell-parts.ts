@@ -1,5 +1,5 @@
+import type { AppStore } from "@/core/session/use-app.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
-import type { AppStore } from "@/core/use-app.ts"
 import type { CallLink } from "./call-link.ts"
 import type { Navigation } from "./navigation.ts"
 

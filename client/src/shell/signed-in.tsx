@@ -1,6 +1,6 @@
 import { useEffect } from "react"
-import { AppProvider } from "@/core/app-provider.tsx"
-import { initPush } from "@/core/push.ts"
+import { initPush } from "@/core/notifications/push.ts"
+import { AppProvider } from "@/core/session/app-provider.tsx"
 import { AppShell, type AppShellProps } from "./app-shell.tsx"
 import { slots } from "./slots.ts"
 import { Unasked } from "./unasked.tsx"

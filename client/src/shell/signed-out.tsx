@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 import { inviteFromPath, shouldShowWelcome } from "@/account/shared/invite.ts"
-import { isNative } from "@/core/platform.ts"
-import { readKey, writeKey } from "@/core/storage.ts"
+import { isNative } from "@/core/base/platform.ts"
+import { readKey, writeKey } from "@/core/base/storage.ts"
 import { slots } from "./slots.ts"
 
 const { WelcomeScreen, AuthScreen } = slots

@@ -1,5 +1,5 @@
 import { useStore } from "zustand"
-import { countText } from "@/core/format.ts"
+import { countText } from "@/core/base/format.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import type { AppTab, Navigation } from "./navigation.ts"
 import styles from "./tab-bar.module.css"

@@ -1,7 +1,12 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { wipeUnlessSignedIn } from "@/account/shared/session-guard.ts"
-import { REVIEW_MODE } from "@/core/config.ts"
+import { REVIEW_MODE } from "@/core/base/config.ts"
+import { isDesktop } from "@/core/base/platform.ts"
+import { writeKey } from "@/core/base/storage.ts"
+import { listen, raise } from "@/core/base/window-events.ts"
+import { endIncomingSession, pendingCallAction, setStatusBarStyle } from "@/core/native/native.ts"
+import { isSignedIn } from "@/core/net/session.ts"
 import {
   ensureDuressToken,
   getLockConfig,
@@ -11,12 +16,7 @@ import {
   onLockChange,
   type PinResult,
   selfDestruct,
-} from "@/core/lock.ts"
-import { endIncomingSession, pendingCallAction, setStatusBarStyle } from "@/core/native.ts"
-import { isDesktop } from "@/core/platform.ts"
-import { isSignedIn } from "@/core/session.ts"
-import { writeKey } from "@/core/storage.ts"
-import { listen, raise } from "@/core/window-events.ts"
+} from "@/core/vault/lock.ts"
 import { createCallBypass } from "./call-bypass.ts"
 import { setDisguiseTitle } from "./document-title.ts"
 

@@ -1,7 +1,7 @@
 import { useEffect } from "react"
-import { loadConversation } from "@/core/conversation-link.ts"
-import { getSessionId } from "@/core/session.ts"
-import { raise } from "@/core/window-events.ts"
+import { raise } from "@/core/base/window-events.ts"
+import { loadConversation } from "@/core/chats/conversation-link.ts"
+import { getSessionId } from "@/core/net/session.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
 /** Tells the person what the server reports beside messages. */

@@ -1,16 +1,16 @@
 import type { User } from "@contract/user.ts"
 import { useEffect } from "react"
-import { loadConversation } from "@/core/conversation-link.ts"
+import { listen, raise } from "@/core/base/window-events.ts"
+import { loadConversation } from "@/core/chats/conversation-link.ts"
 import {
   installLinkInterceptor,
   internalRoute,
   openInternal,
   type RouteTarget,
   shellTakesRoutes,
-} from "@/core/links.ts"
-import { notifyBridge } from "@/core/native.ts"
-import { useApp } from "@/core/use-app.ts"
-import { listen, raise } from "@/core/window-events.ts"
+} from "@/core/links/links.ts"
+import { notifyBridge } from "@/core/native/native.ts"
+import { useApp } from "@/core/session/use-app.ts"
 import { openByHandle } from "./open-by-handle.ts"
 import type { ShellParts } from "./shell-parts.ts"
 

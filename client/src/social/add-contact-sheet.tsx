@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from "react"
-import { api } from "@/core/api.ts"
-import { plainName } from "@/core/format.ts"
+import { plainName } from "@/core/base/format.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { api } from "@/core/net/api.ts"
 import { Field, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
 import css from "./contacts-list.module.css"
 
 interface Props {

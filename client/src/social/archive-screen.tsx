@@ -1,6 +1,6 @@
 import { useEffect } from "react"
+import { useApp } from "@/core/session/use-app.ts"
 import { Screen } from "@/core/ui/kit.ts"
-import { useApp } from "@/core/use-app.ts"
 import css from "./archive-screen.module.css"
 import { ChatList } from "./chat-list.tsx"
 import type { ChatRowActions } from "./chat-row.tsx"

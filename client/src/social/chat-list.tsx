@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { type CSSProperties, memo, useDeferredValue, useRef } from "react"
 import { shallow } from "zustand/shallow"
-import { useApp } from "@/core/use-app.ts"
+import { useApp } from "@/core/session/use-app.ts"
 import css from "./chat-list.module.css"
 import { ChatRow, type ChatRowActions } from "./chat-row.tsx"
 

@@ -4,9 +4,9 @@ import { useEffect, useRef, useState } from "react"
 import { isBotOrChannel } from "@/conversation/shared/chat-rights.ts"
 import { decodeMessage } from "@/conversation/shared/decode.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
-import { fetchChatKey, localChatKey, recordedChatKey } from "@/core/chat-keys.ts"
-import { listen } from "@/core/window-events.ts"
-import { onAccountWipe } from "@/core/wipe.ts"
+import { listen } from "@/core/base/window-events.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+import { fetchChatKey, localChatKey, recordedChatKey } from "@/core/vault/chat-keys.ts"
 
 const NO_KEY = "🔒 Сообщение"
 /** A device may lack many keys: asked for all at once, they would hold up everything else. */

@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from "react"
-import { useApp } from "@/core/use-app.ts"
+import { useApp } from "@/core/session/use-app.ts"
 import { ChatList } from "./chat-list.tsx"
 import type { ChatRowActions } from "./chat-row.tsx"
 import css from "./chat-search.module.css"

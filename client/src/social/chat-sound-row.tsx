@@ -1,8 +1,8 @@
 import type { Chat } from "@contract/chat.ts"
-import { notifyBridge } from "@/core/native.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { notifyBridge } from "@/core/native/native.ts"
 import { Row, useToast } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
-import { useLoad } from "@/core/use-load.ts"
 
 /** The chat's own notification sound, which the phone keeps. */
 export function ChatSoundRow({ chat }: { chat: Chat }) {

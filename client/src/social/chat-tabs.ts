@@ -1,6 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
-import { plainName } from "@/core/format.ts"
+import { plainName } from "@/core/base/format.ts"
 import type { ChatFolder } from "./neighbours.ts"
 
 /** Chats that belong to a service of their own appear nowhere in the list. */

@@ -1,9 +1,9 @@
 import type { Chat } from "@contract/chat.ts"
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
+import { useApp } from "@/core/session/use-app.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
-import { useApp } from "@/core/use-app.ts"
 import {
   ChatActionsSheet,
   ContactsList,

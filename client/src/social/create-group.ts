@@ -1,9 +1,9 @@
 import type { Chat, ChatReply } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
-import { api } from "@/core/api.ts"
-import { putChat } from "@/core/chat-list.ts"
+import { putChat } from "@/core/chats/chat-list.ts"
+import { api } from "@/core/net/api.ts"
+import type { AppStore } from "@/core/session/use-app.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
-import type { AppStore } from "@/core/use-app.ts"
 
 /** Once the group exists, a photo that doesn't arrive is no reason to fail: trying again would make a second group. */
 export async function createGroupWithPhoto(

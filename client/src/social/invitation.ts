@@ -1,5 +1,5 @@
 import type { User } from "@contract/user.ts"
-import { APP_NAME, SITE_ORIGIN } from "@/core/config.ts"
+import { APP_NAME, SITE_ORIGIN } from "@/core/base/config.ts"
 
 /** Opens a chat with the person; whoever lacks the app first sees where to get it. */
 export const contactLink = ({ username }: Pick<User, "username">) => `${SITE_ORIGIN}/@${username}`

@@ -1,4 +1,4 @@
-import { useOffline } from "@/core/use-offline.ts"
+import { useOffline } from "@/core/hooks/use-offline.ts"
 import css from "./offline-bar.module.css"
 
 export function OfflineBar() {

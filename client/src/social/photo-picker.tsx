@@ -1,7 +1,7 @@
 import { type ChangeEvent, useEffect, useState } from "react"
 import { compressPhoto } from "@/conversation/shared/pictures.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
 import css from "./photo-picker.module.css"
 
 const MAX_BYTES = 3 * 1024 * 1024

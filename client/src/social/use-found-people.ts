@@ -1,8 +1,8 @@
 import type { BotsFoundReply, User, UsersReply } from "@contract/user.ts"
-import { api } from "@/core/api.ts"
-import { sleep } from "@/core/async.ts"
-import { plainName } from "@/core/format.ts"
-import { useLoad } from "@/core/use-load.ts"
+import { sleep } from "@/core/base/async.ts"
+import { plainName } from "@/core/base/format.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
 
 const PAUSE_MS = 250
 const SHORTEST = 2

@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { useRef, useState } from "react"
+import { useAppStore } from "@/core/session/use-app.ts"
 import { useToast } from "@/core/ui/kit.ts"
-import { useAppStore } from "@/core/use-app.ts"
 import type { ChatRowActions } from "./chat-row.tsx"
 import type { SwipeAction } from "./row-swipe.ts"
 

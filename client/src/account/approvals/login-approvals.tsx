@@ -1,11 +1,11 @@
 import type { LoginApprovalRequest, LoginApprovalsReply } from "@contract/auth.ts"
 import { useCallback, useEffect, useRef, useState } from "react"
-import { api } from "@/core/api.ts"
-import { formatTime, parseServerTime } from "@/core/dates.ts"
+import { formatTime, parseServerTime } from "@/core/base/dates.ts"
+import { listen } from "@/core/base/window-events.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { api } from "@/core/net/api.ts"
+import { useApp } from "@/core/session/use-app.ts"
 import { Sheet, useToast } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
-import { useApp } from "@/core/use-app.ts"
-import { listen } from "@/core/window-events.ts"
 import { DeviceQuestion } from "../shared/device-question.tsx"
 
 const EXPIRY_CHECK_MS = 15_000

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react"
-import { setPasswordPrompt } from "@/core/api.ts"
+import { setPasswordPrompt } from "@/core/net/api.ts"
 import { Confirm } from "@/core/ui/kit.ts"
 import { PasswordEntry } from "./password-entry.tsx"
 

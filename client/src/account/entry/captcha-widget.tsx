@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react"
-import { sleep } from "@/core/async.ts"
-import { CAPTCHA_SCRIPT, CAPTCHA_SITE_KEY } from "@/core/config.ts"
+import { sleep } from "@/core/base/async.ts"
+import { CAPTCHA_SCRIPT, CAPTCHA_SITE_KEY } from "@/core/base/config.ts"
 import css from "./auth.module.css"
 
 interface CaptchaService {

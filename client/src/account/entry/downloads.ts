@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react"
-import { getBase, reprobeBases } from "@/core/mirrors.ts"
+import { getBase, reprobeBases } from "@/core/net/mirrors.ts"
 
 export const APK_DOWNLOAD_PATH = "/download/vellomirk.apk"
 export const WINDOWS_DOWNLOAD_PATH = "/download/win/Vellomirk-Setup.exe"

@@ -1,4 +1,4 @@
-import { plainName } from "@/core/format.ts"
+import { plainName } from "@/core/base/format.ts"
 import { Field, IconBtn } from "@/core/ui/kit.ts"
 import { PasswordStrengthMeter } from "../password-strength-meter.tsx"
 import css from "./auth.module.css"

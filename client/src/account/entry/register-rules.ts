@@ -1,4 +1,4 @@
-import { plainName } from "@/core/format.ts"
+import { plainName } from "@/core/base/format.ts"
 
 export const MIN_PASSWORD_LENGTH = 6
 const LOGIN_RE = /^[a-z0-9_.-]{3,32}$/

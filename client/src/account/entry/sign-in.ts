@@ -6,13 +6,13 @@ import type {
   RegisterRequest,
   SaltReply,
 } from "@contract/auth.ts"
-import { api } from "@/core/api.ts"
-import { sleep } from "@/core/async.ts"
-import { derivePasswordKeys, newSalt } from "@/core/crypto.ts"
-import { plainName } from "@/core/format.ts"
-import { createIdentity, restoreIdentity, setSessionWrapKey, waitAccountWipe } from "@/core/key-store.ts"
-import { deviceLabel, getInstallId, getTrustTokens, setTrustToken } from "@/core/session.ts"
-import { writeKey } from "@/core/storage.ts"
+import { sleep } from "@/core/base/async.ts"
+import { derivePasswordKeys, newSalt } from "@/core/base/crypto.ts"
+import { plainName } from "@/core/base/format.ts"
+import { writeKey } from "@/core/base/storage.ts"
+import { api } from "@/core/net/api.ts"
+import { deviceLabel, getInstallId, getTrustTokens, setTrustToken } from "@/core/net/session.ts"
+import { createIdentity, restoreIdentity, setSessionWrapKey, waitAccountWipe } from "@/core/vault/key-store.ts"
 import { waitWipe } from "../shared/session-guard.ts"
 
 const post = <T>(path: string, body: object) => api<T>(path, { method: "POST", auth: false, body })

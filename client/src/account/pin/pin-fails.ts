@@ -1,4 +1,4 @@
-import { readJson, writeKey } from "@/core/storage.ts"
+import { readJson, writeKey } from "@/core/base/storage.ts"
 
 /** Wrong PINs in a row since the last right one, over restarts. */
 export interface PinFails {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { cleanup, render } from "vitest-browser-react"
-import { getLockConfig, saveLockConfig, setPin } from "@/core/lock.ts"
+import { getLockConfig, saveLockConfig, setPin } from "@/core/vault/lock.ts"
 import { LockScreen, pinLengthOf } from "./lock-screen.tsx"
 import { PinSetup } from "./pin-setup.tsx"
 

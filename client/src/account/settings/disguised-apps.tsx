@@ -1,9 +1,9 @@
 import type { AppDisguise, DisguisedAppLinkReply, DisguisedAppsReply } from "@contract/premium.ts"
-import { api } from "@/core/api.ts"
-import { getBase } from "@/core/mirrors.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+import { getBase } from "@/core/net/mirrors.ts"
 import { Icon, Row } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
-import { useLoad } from "@/core/use-load.ts"
 import css from "./settings.module.css"
 
 const APPS = [

@@ -1,5 +1,5 @@
-import { IOS_STORE_URL } from "@/core/config.ts"
-import { isDesktop } from "@/core/platform.ts"
+import { IOS_STORE_URL } from "@/core/base/config.ts"
+import { isDesktop } from "@/core/base/platform.ts"
 import { Icon, Row } from "@/core/ui/kit.ts"
 import {
   APK_DOWNLOAD_PATH,

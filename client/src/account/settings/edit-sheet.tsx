@@ -1,7 +1,7 @@
 import type { ReactNode } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { Sheet } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
-import { useMounted } from "@/core/use-mounted.ts"
 import css from "./edit-sheet.module.css"
 
 interface Props {

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react"
-import { isDesktop, isNative, runtimePlatform } from "@/core/platform.ts"
+import { isDesktop, isNative, runtimePlatform } from "@/core/base/platform.ts"
+import { raise } from "@/core/base/window-events.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
-import { raise } from "@/core/window-events.ts"
 import { callKit, noiseSuppressionSupported } from "./neighbours.ts"
 import { slots } from "./slots.ts"
 

@@ -1,3 +1,5 @@
+import { useAction } from "@/core/hooks/use-action.ts"
+import { Icon, Sheet, useToast } from "@/core/ui/kit.ts"
 import {
   clearDuressPin,
   disableLock,
@@ -7,9 +9,7 @@ import {
   selfDestruct,
   setDuressPin,
   setPin,
-} from "@/core/lock.ts"
-import { Icon, Sheet, useToast } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
+} from "@/core/vault/lock.ts"
 import { LockScreen, pinLengthOf } from "../pin/lock-screen.tsx"
 import { PinSetup } from "../pin/pin-setup.tsx"
 import css from "./pin-sheets.module.css"

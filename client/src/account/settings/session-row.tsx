@@ -1,5 +1,5 @@
 import type { SessionInfo } from "@contract/auth.ts"
-import { formatLastSeen, parseServerTime } from "@/core/dates.ts"
+import { formatLastSeen, parseServerTime } from "@/core/base/dates.ts"
 import { IconBtn, Row } from "@/core/ui/kit.ts"
 import css from "./settings.module.css"
 

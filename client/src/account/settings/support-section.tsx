@@ -1,8 +1,8 @@
+import { raise } from "@/core/base/window-events.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { useApp } from "@/core/session/use-app.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
-import { useApp } from "@/core/use-app.ts"
-import { useMounted } from "@/core/use-mounted.ts"
-import { raise } from "@/core/window-events.ts"
 import { slots } from "./slots.ts"
 
 const { RulesSheet, LegalHost } = slots

@@ -1,5 +1,5 @@
-import { getLockConfig, type LockConfig, NO_LOCK } from "@/core/lock.ts"
-import { useLoad } from "@/core/use-load.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { getLockConfig, type LockConfig, NO_LOCK } from "@/core/vault/lock.ts"
 
 export interface LockSettings {
   config: LockConfig

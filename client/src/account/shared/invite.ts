@@ -1,5 +1,5 @@
-import { isDesktop, isStandalone } from "@/core/platform.ts"
-import { readKey } from "@/core/storage.ts"
+import { isDesktop, isStandalone } from "@/core/base/platform.ts"
+import { readKey } from "@/core/base/storage.ts"
 
 export interface Invite {
   name: string

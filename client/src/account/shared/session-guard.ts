@@ -1,8 +1,8 @@
 import type { SessionReply } from "@contract/auth.ts"
-import { withLock } from "@/core/async.ts"
-import { adoptIdentity, myIdentityPub, requireIdentity, wipeAccountData } from "@/core/key-store.ts"
-import { getLockConfig, type LockConfig } from "@/core/lock.ts"
-import { clearSession, isSignedIn, saveSession } from "@/core/session.ts"
+import { withLock } from "@/core/base/async.ts"
+import { clearSession, isSignedIn, saveSession } from "@/core/net/session.ts"
+import { adoptIdentity, myIdentityPub, requireIdentity, wipeAccountData } from "@/core/vault/key-store.ts"
+import { getLockConfig, type LockConfig } from "@/core/vault/lock.ts"
 
 // All tabs share one database. Without this lock a second tab, opened signed out, would clear away the keys that the
 // first one has just stored for its new account.

@@ -1,5 +1,5 @@
+import { useApp } from "@/core/session/use-app.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
-import { useApp } from "@/core/use-app.ts"
 import { useChat, useOpenScreen } from "../screen/open-screen.ts"
 import { previewText } from "../shared/preview-text.ts"
 import css from "./composer-panel.module.css"

@@ -1,5 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
-import { parseServerTime } from "@/core/dates.ts"
+import { parseServerTime } from "@/core/base/dates.ts"
 import { isChatAdmin } from "../shared/chat-rights.ts"
 import type { ChatMessage } from "../shared/message.ts"
 

@@ -1,5 +1,5 @@
 import type { PostAccess } from "@contract/message.ts"
-import { readJson, writeKey } from "@/core/storage.ts"
+import { readJson, writeKey } from "@/core/base/storage.ts"
 
 /** What failed to go out and is shown nowhere else: a new message, or the new text of an old one. */
 export interface Unsent {

@@ -1,7 +1,7 @@
 import type { Message } from "@contract/message.ts"
-import { ApiError } from "@/core/api.ts"
-import { withTimeout } from "@/core/async.ts"
-import { type ChatKey, fetchChatKey, localChatKey } from "@/core/chat-keys.ts"
+import { withTimeout } from "@/core/base/async.ts"
+import { ApiError } from "@/core/net/api.ts"
+import { type ChatKey, fetchChatKey, localChatKey } from "@/core/vault/chat-keys.ts"
 import { openClosed } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
 

@@ -1,8 +1,8 @@
 import type { Message, PostAccess } from "@contract/message.ts"
 import type { StoreApi } from "zustand/vanilla"
-import { latest } from "@/core/async.ts"
-import type { ChatKey } from "@/core/chat-keys.ts"
-import { listen } from "@/core/window-events.ts"
+import { latest } from "@/core/base/async.ts"
+import { listen } from "@/core/base/window-events.ts"
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type {
   ChatMessage,
   ContactPayload,

@@ -1,5 +1,5 @@
 import type { Message, MessageAtReply, MessagesReply } from "@contract/message.ts"
-import { type ApiError, api } from "@/core/api.ts"
+import { type ApiError, api } from "@/core/net/api.ts"
 import { mapMessage } from "../shared/decode.ts"
 import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"

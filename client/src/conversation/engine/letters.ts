@@ -1,5 +1,5 @@
-import { getAccountId, getCachedUser } from "@/core/session.ts"
-import { onAccountWipe } from "@/core/wipe.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+import { getAccountId, getCachedUser } from "@/core/net/session.ts"
 import { getUnsent, setUnsent } from "../composer/unsent.ts"
 import type { ChatMessage, MessagePayload } from "../shared/message.ts"
 import { isSticker } from "../shared/preview-text.ts"

@@ -1,6 +1,6 @@
 import type { MessageReply } from "@contract/message.ts"
-import { api } from "@/core/api.ts"
-import { encryptPayload } from "@/core/chat-keys.ts"
+import { api } from "@/core/net/api.ts"
+import { encryptPayload } from "@/core/vault/chat-keys.ts"
 import { mapMessage } from "../shared/decode.ts"
 import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"

@@ -1,8 +1,8 @@
-import type { QueuedMessage } from "@/core/conversation-link.ts"
-import { idb, type Store, transact } from "@/core/local-db.ts"
-import { noTrace } from "@/core/lock.ts"
-import { getAccountId, getCachedUser } from "@/core/session.ts"
-import { onAccountWipe } from "@/core/wipe.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+import type { QueuedMessage } from "@/core/chats/conversation-link.ts"
+import { getAccountId, getCachedUser } from "@/core/net/session.ts"
+import { idb, type Store, transact } from "@/core/vault/local-db.ts"
+import { noTrace } from "@/core/vault/lock.ts"
 
 /** A message that waits until the server has taken it. */
 export interface OutboxItem extends QueuedMessage {

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from "vitest"
-import { ApiError } from "@/core/api.ts"
-import { wipeAccountData } from "@/core/key-store.ts"
-import { idb } from "@/core/local-db.ts"
-import { saveLockConfig } from "@/core/lock.ts"
-import { clearSession, saveSession } from "@/core/session.ts"
+import { ApiError } from "@/core/net/api.ts"
+import { clearSession, saveSession } from "@/core/net/session.ts"
+import { wipeAccountData } from "@/core/vault/key-store.ts"
+import { idb } from "@/core/vault/local-db.ts"
+import { saveLockConfig } from "@/core/vault/lock.ts"
 import { isOutboxRefusal, outboxForm } from "./outbox.ts"
 import {
   hasUnsent,

@@ -1,10 +1,10 @@
 import type { Message, MessageReply } from "@contract/message.ts"
-import { ApiError, api } from "@/core/api.ts"
-import { runSerial } from "@/core/async.ts"
-import type { OutboxCallbacks } from "@/core/conversation-link.ts"
-import { NO_CONNECTION } from "@/core/transport.ts"
-import { raise } from "@/core/window-events.ts"
-import { onAccountWipe } from "@/core/wipe.ts"
+import { runSerial } from "@/core/base/async.ts"
+import { raise } from "@/core/base/window-events.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+import type { OutboxCallbacks } from "@/core/chats/conversation-link.ts"
+import { ApiError, api } from "@/core/net/api.ts"
+import { NO_CONNECTION } from "@/core/net/transport.ts"
 import { withClaim } from "./claims.ts"
 import {
   isMine,

@@ -1,5 +1,5 @@
 import type { Message, PostAccess } from "@contract/message.ts"
-import { api } from "@/core/api.ts"
+import { api } from "@/core/net/api.ts"
 import { prepareMedia } from "../shared/prepare-media.ts"
 import type { ConversationActions, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"

@@ -1,7 +1,7 @@
 import type { UploadReply, UploadStateReply } from "@contract/message.ts"
-import { ApiError, type ApiOptions, api } from "@/core/api.ts"
-import { sleep } from "@/core/async.ts"
-import { NO_ANSWER } from "@/core/transport.ts"
+import { sleep } from "@/core/base/async.ts"
+import { ApiError, type ApiOptions, api } from "@/core/net/api.ts"
+import { NO_ANSWER } from "@/core/net/transport.ts"
 
 export const RESUMABLE_UPLOAD_MIN = 4_194_304
 const UPLOAD_CHUNK_SIZE = 1_048_576

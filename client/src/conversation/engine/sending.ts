@@ -1,5 +1,5 @@
 import type { PollState } from "@contract/message.ts"
-import { checkFileSize } from "@/core/uploads.ts"
+import { checkFileSize } from "@/core/net/uploads.ts"
 import type { ChatMessage, MediaPayload } from "../shared/message.ts"
 import { makeImageThumb } from "../shared/pictures.ts"
 import { prepareMedia } from "../shared/prepare-media.ts"

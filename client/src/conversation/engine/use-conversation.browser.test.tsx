@@ -4,7 +4,7 @@ import { StrictMode } from "react"
 import { expect, test } from "vitest"
 import { render } from "vitest-browser-react"
 import { createStore } from "zustand/vanilla"
-import { AppContext, type AppContextValue } from "@/core/use-app.ts"
+import { AppContext, type AppContextValue } from "@/core/session/use-app.ts"
 import type { Conversation } from "./conversation.ts"
 import { useConversation, useConversationState } from "./use-conversation.ts"
 

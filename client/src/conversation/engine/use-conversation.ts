@@ -2,7 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
 import { useShallow } from "zustand/react/shallow"
-import { useAppStore } from "@/core/use-app.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
 import { type Conversation, type ConversationState, createConversation } from "./conversation.ts"
 
 /**

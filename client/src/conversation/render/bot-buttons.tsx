@@ -1,5 +1,5 @@
 import type { BotButton } from "@contract/message.ts"
-import { safeBotUrl } from "@/core/links.ts"
+import { safeBotUrl } from "@/core/links/links.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import css from "./bot-buttons.module.css"

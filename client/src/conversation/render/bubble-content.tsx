@@ -1,5 +1,5 @@
 import type { ReactNode } from "react"
-import { REVIEW_MODE } from "@/core/config.ts"
+import { REVIEW_MODE } from "@/core/base/config.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { captionOf } from "../shared/copy-text.ts"
 import { hasServerId } from "../shared/message.ts"

@@ -1,6 +1,6 @@
 import type { EscrowRecord, GiftRecord } from "@contract/message.ts"
 import type { ComponentType } from "react"
-import type { ChatKey } from "@/core/chat-keys.ts"
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaBox } from "../screen/slots.ts"
 import type {
   ChatMessage,

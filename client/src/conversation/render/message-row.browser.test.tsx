@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { render } from "vitest-browser-react"
-import { sleep } from "@/core/async.ts"
+import { sleep } from "@/core/base/async.ts"
 import "@/core/ui/kit.ts"
 import { fingers } from "../../../../tests/fakes/fingers.ts"
 import type { ChatMessage } from "../shared/message.ts"

@@ -1,5 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
-import { EXCHANGE_BOT } from "@/core/config.ts"
+import { EXCHANGE_BOT } from "@/core/base/config.ts"
 import type { Gate } from "../engine/conversation.ts"
 import { canInChat, isChatAdmin } from "../shared/chat-rights.ts"
 

@@ -1,5 +1,5 @@
 import { memo } from "react"
-import { isIOS, isNative } from "@/core/platform.ts"
+import { isIOS, isNative } from "@/core/base/platform.ts"
 import { Avatar, Icon, IconBtn, PremiumStar } from "@/core/ui/kit.ts"
 import { typingNames } from "../composer/typing-names.ts"
 import { chatFace } from "../shared/chat-face.ts"

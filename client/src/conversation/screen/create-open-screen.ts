@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { createStore } from "zustand/vanilla"
+import type { AppStore } from "@/core/session/use-app.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
-import type { AppStore } from "@/core/use-app.ts"
 import { createComposer } from "../composer/create-composer.ts"
 import type { Conversation } from "../engine/conversation.ts"
 import { chatFlags } from "./chat-flags.ts"

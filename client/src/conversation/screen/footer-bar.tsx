@@ -1,8 +1,8 @@
 import type { ReactNode } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useApp } from "@/core/session/use-app.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
 import { useToast } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
-import { useApp } from "@/core/use-app.ts"
 import css from "./footer-bar.module.css"
 import { useChat, useChatFlags, useOpenScreen } from "./open-screen.ts"
 

@@ -1,6 +1,6 @@
 import type { ContactsReply } from "@contract/user.ts"
-import { api } from "@/core/api.ts"
-import { onAccountWipe } from "@/core/wipe.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+import { api } from "@/core/net/api.ts"
 
 const KEEP_MS = 600_000
 

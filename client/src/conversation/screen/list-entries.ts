@@ -1,4 +1,4 @@
-import { formatDay, parseServerTime } from "@/core/dates.ts"
+import { formatDay, parseServerTime } from "@/core/base/dates.ts"
 import { type ChatMessage, hasServerId, messageKey } from "../shared/message.ts"
 import type { MessageId } from "./open-screen.ts"
 

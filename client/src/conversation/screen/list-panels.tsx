@@ -1,6 +1,6 @@
-import { api } from "@/core/api.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { api } from "@/core/net/api.ts"
 import { Empty, Spinner } from "@/core/ui/kit.ts"
-import { useAction } from "@/core/use-action.ts"
 import type { Gate } from "../engine/conversation.ts"
 import type { ChatFlags } from "./chat-flags.ts"
 import css from "./list-panels.module.css"

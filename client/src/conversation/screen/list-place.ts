@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from "zustand/vanilla"
-import { isNative, runtimePlatform } from "@/core/platform.ts"
+import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation } from "../engine/conversation.ts"
 import type { ChatMessage } from "../shared/message.ts"

@@ -1,4 +1,4 @@
-import { pluralRu } from "@/core/format.ts"
+import { pluralRu } from "@/core/base/format.ts"
 import { canInChat, hasAdminRight } from "../shared/chat-rights.ts"
 import { copyableText, STICKER_PREFIX } from "../shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"

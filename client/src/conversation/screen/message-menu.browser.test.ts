@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { expect, test, vi } from "vitest"
 import { createStore } from "zustand/vanilla"
-import { formatTime } from "@/core/dates.ts"
+import { formatTime } from "@/core/base/dates.ts"
 import type { ChatMessage, MessagePayload } from "../shared/message.ts"
 import { chatFlags } from "./chat-flags.ts"
 import { menuEntries, menuSlots } from "./menu-entries.ts"

@@ -1,6 +1,6 @@
 import { memo, useEffect, useState } from "react"
+import { useApp } from "@/core/session/use-app.ts"
 import { Icon } from "@/core/ui/kit.ts"
-import { useApp } from "@/core/use-app.ts"
 import { acceptPeerKey, checkPeerKey } from "../shared/peer-keys.ts"
 import css from "./bars.module.css"
 import { hasInfo } from "./chat-header.tsx"

@@ -1,5 +1,5 @@
-import { noTrace } from "@/core/lock.ts"
-import { readJson, writeKey } from "@/core/storage.ts"
+import { readJson, writeKey } from "@/core/base/storage.ts"
+import { noTrace } from "@/core/vault/lock.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 
 /** How often others reacted with each emoji, by message id. */

@@ -1,6 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
 import type { ReadMark } from "@contract/message.ts"
-import { formatDay, formatTime, parseServerTime } from "@/core/dates.ts"
+import { formatDay, formatTime, parseServerTime } from "@/core/base/dates.ts"
 import type { ServerChatMessage } from "../shared/message.ts"
 
 /** "в 12:30", "вчера в 12:30", "5 мая в 12:30". */

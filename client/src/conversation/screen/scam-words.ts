@@ -1,5 +1,5 @@
-import { linkRisk } from "@/core/link-safety.ts"
-import { linksIn } from "@/core/links.ts"
+import { linkRisk } from "@/core/links/link-safety.ts"
+import { linksIn } from "@/core/links/links.ts"
 
 export type ScamCategory = "code" | "bank" | "money" | "invest" | "prize" | "link"
 

@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
 import type { ComponentType } from "react"
-import type { ChatKey } from "@/core/chat-keys.ts"
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import * as screens from "@/screens.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import type { StartCall } from "./group-call.ts"

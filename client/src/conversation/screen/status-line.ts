@@ -1,6 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
-import { presenceText } from "@/core/dates.ts"
-import { pluralRu } from "@/core/format.ts"
+import { presenceText } from "@/core/base/dates.ts"
+import { pluralRu } from "@/core/base/format.ts"
 import { memberCountText } from "../shared/chat-rights.ts"
 import type { ChatFlags } from "./chat-flags.ts"
 

@@ -1,4 +1,4 @@
-import { copyToClipboard } from "@/core/links.ts"
+import { copyToClipboard } from "@/core/links/links.ts"
 import { clearSelection } from "../render/row-gestures.ts"
 import { useOpenScreen, useRowMarks } from "./open-screen.ts"
 import css from "./strips.module.css"

@@ -1,6 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
 import { useEffect, useState } from "react"
-import { useAppStore } from "@/core/use-app.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
 import { slots } from "./slots.ts"
 
 export interface LiveState {

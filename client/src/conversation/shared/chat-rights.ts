@@ -1,9 +1,9 @@
 import type { Chat, ChatRole } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
 import { useCallback } from "react"
-import { changeChat } from "@/core/chat-list.ts"
-import { pluralRu } from "@/core/format.ts"
-import { useAppStore } from "@/core/use-app.ts"
+import { pluralRu } from "@/core/base/format.ts"
+import { changeChat } from "@/core/chats/chat-list.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
 
 export interface RightRow {
   id: string

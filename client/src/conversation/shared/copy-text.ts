@@ -1,4 +1,4 @@
-import { htmlToPlain } from "@/core/links.ts"
+import { htmlToPlain } from "@/core/links/links.ts"
 import type { ChatMessage } from "./message.ts"
 import { isMediaKind } from "./payload.ts"
 import { stripMarkdown } from "./preview-text.ts"

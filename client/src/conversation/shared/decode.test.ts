@@ -1,7 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import { expect, test } from "vitest"
-import { encryptPayload, toChatKey } from "@/core/chat-keys.ts"
-import { newKey } from "@/core/crypto.ts"
+import { newKey } from "@/core/base/crypto.ts"
+import { encryptPayload, toChatKey } from "@/core/vault/chat-keys.ts"
 import { mapMessage } from "./decode.ts"
 import { previewText } from "./preview-text.ts"
 

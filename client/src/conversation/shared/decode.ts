@@ -1,5 +1,5 @@
 import type { ExternalFile, Message, QuotedMessage } from "@contract/message.ts"
-import { type ChatKey, decryptPayload } from "@/core/chat-keys.ts"
+import { type ChatKey, decryptPayload } from "@/core/vault/chat-keys.ts"
 import { safeFileName } from "./file-name.ts"
 import type { ChatMessage, MessagePayload, ReplyQuote } from "./message.ts"
 import { isMediaKind, readPayload } from "./payload.ts"

@@ -1,5 +1,5 @@
-import { readKey, writeKey } from "@/core/storage.ts"
-import { onAccountWipe } from "@/core/wipe.ts"
+import { readKey, writeKey } from "@/core/base/storage.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
 
 const textKey = (chatId: number) => `vm_draft_${chatId}`
 const replyKey = (chatId: number) => `vm_draft_reply_${chatId}`

@@ -1,6 +1,6 @@
 import type { Message } from "@contract/message.ts"
-import { idb } from "@/core/local-db.ts"
-import { noTrace } from "@/core/lock-config.ts"
+import { idb } from "@/core/vault/local-db.ts"
+import { noTrace } from "@/core/vault/lock-config.ts"
 
 const PRESS_MS = 1000
 

@@ -1,6 +1,6 @@
-import { noTrace } from "@/core/lock.ts"
-import { readJson, writeKey } from "@/core/storage.ts"
-import { onAccountWipe } from "@/core/wipe.ts"
+import { readJson, writeKey } from "@/core/base/storage.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+import { noTrace } from "@/core/vault/lock.ts"
 
 export interface KnownPeerKey {
   /** The identity key as the server gives it. */

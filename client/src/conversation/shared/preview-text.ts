@@ -1,4 +1,4 @@
-import { REVIEW_MODE } from "@/core/config.ts"
+import { REVIEW_MODE } from "@/core/base/config.ts"
 import type { ChatMessage } from "./message.ts"
 
 type Shown = Pick<ChatMessage, "meta" | "payload">

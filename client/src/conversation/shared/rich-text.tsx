@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useState } from "react"
+import { raise } from "@/core/base/window-events.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { raise } from "@/core/window-events.ts"
 import { botMarkdownToHtml, type HtmlNode, hasMarkdown, markdownToHtml, parseSafeHtml } from "./markup.ts"
 import css from "./rich-text.module.css"
 

@@ -1,4 +1,4 @@
-import { base64 } from "@/core/crypto.ts"
+import { base64 } from "@/core/base/crypto.ts"
 import { plugin } from "@/core/native/plugin.ts"
 import { safeFileName } from "./file-name.ts"
 

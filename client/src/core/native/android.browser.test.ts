@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { installPhoneShell } from "../../../../tests/fakes/phone-shell.ts"
-import { listen, type WindowEvents } from "../window-events.ts"
+import { listen, type WindowEvents } from "../base/window-events.ts"
 
 const shell = installPhoneShell({ platform: "android", plugins: undefined })
-const native = await import("../native.ts")
+const native = await import("./native.ts")
 
 beforeEach(() => {
   shell.calls.length = 0
@@ -23,7 +23,7 @@ test("the shell's events reach the page", async () => {
   localStorage.removeItem("vm_ref")
   sessionStorage.removeItem("vm_link_seen")
   shell.answer("LaunchLink.take", { url: `${location.origin}/@first_friend` })
-  const { shellTakesRoutes } = await import("../routes.ts")
+  const { shellTakesRoutes } = await import("../links/routes.ts")
   shellTakesRoutes()
   const seen = record("vm:net-changed", "vm:net-kick", "vm:open-handle", "app:state")
 

@@ -1,4 +1,4 @@
-import { raise } from "../window-events.ts"
+import { raise } from "../base/window-events.ts"
 
 declare global {
   interface Window {

@@ -1,5 +1,5 @@
-import { isNative } from "../platform.ts"
-import { readKey } from "../storage.ts"
+import { isNative } from "../base/platform.ts"
+import { readKey } from "../base/storage.ts"
 import { ask, plugin, tell } from "./plugin.ts"
 
 type Id = string | number | null | undefined

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { installPhoneShell } from "../../../../tests/fakes/phone-shell.ts"
-import { listen } from "../window-events.ts"
+import { listen } from "../base/window-events.ts"
 
 const shell = installPhoneShell({ platform: "ios" })
 const link = `${location.origin}/@old_friend`
 sessionStorage.setItem("vm_link_seen", link)
 shell.answer("App.getLaunchUrl", { url: link })
-const { initNative, clearIosNotifications, retryIosNotificationClear } = await import("../native.ts")
-const { shellTakesRoutes } = await import("../routes.ts")
+const { initNative, clearIosNotifications, retryIosNotificationClear } = await import("./native.ts")
+const { shellTakesRoutes } = await import("../links/routes.ts")
 const opened: string[] = []
 listen("vm:open-handle", (name) => opened.push(name))
 shellTakesRoutes()

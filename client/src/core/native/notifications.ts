@@ -1,4 +1,4 @@
-import { isNative, runtimePlatform } from "../platform.ts"
+import { isNative, runtimePlatform } from "../base/platform.ts"
 import { plugin, tell } from "./plugin.ts"
 
 export interface NotifyLaunch {

@@ -1,5 +1,5 @@
 import { Capacitor, registerPlugin } from "@capacitor/core"
-import { isNative, runtimePlatform } from "../platform.ts"
+import { isNative, runtimePlatform } from "../base/platform.ts"
 
 export interface PluginEvents {
   addListener(event: string, handler: (payload: never) => void): Promise<{ remove(): Promise<void> }>

@@ -1,4 +1,4 @@
-import { isAndroidNative, isNative } from "../platform.ts"
+import { isAndroidNative, isNative } from "../base/platform.ts"
 import { ask, plugin, tell } from "./plugin.ts"
 
 type Orientation = "landscape" | "portrait" | "any"

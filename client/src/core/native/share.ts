@@ -1,4 +1,4 @@
-import { isAndroidNative } from "../platform.ts"
+import { isAndroidNative } from "../base/platform.ts"
 import { plugin } from "./plugin.ts"
 
 interface Shared {

@@ -1,5 +1,5 @@
 import { type CSSProperties, useState } from "react"
-import { mediaUrl } from "../mirrors.ts"
+import { mediaUrl } from "../net/mirrors.ts"
 import css from "./avatar.module.css"
 import { cls } from "./cls.ts"
 import { Icon } from "./icon.tsx"

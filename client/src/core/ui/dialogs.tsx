@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react"
-import { desktopBridge } from "../platform.ts"
+import { desktopBridge } from "../base/platform.ts"
 import { Backdrop } from "./backdrop.tsx"
 import { cls } from "./cls.ts"
 import css from "./dialogs.module.css"

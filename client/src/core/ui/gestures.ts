@@ -1,5 +1,5 @@
 import { type MouseEvent as ReactMouseEvent, type PointerEvent as ReactPointerEvent, useEffect, useRef } from "react"
-import { isIOS, isNative } from "../platform.ts"
+import { isIOS, isNative } from "../base/platform.ts"
 
 export interface Drag {
   /** Travel from the press, px. */

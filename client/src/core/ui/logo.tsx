@@ -1,4 +1,4 @@
-import { APP_NAME } from "../config.ts"
+import { APP_NAME } from "../base/config.ts"
 import mark from "./logo.svg"
 
 /** The mark alone; it stands on dark and on light ground. */

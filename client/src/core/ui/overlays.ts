@@ -1,4 +1,4 @@
-import { isNative, runtimePlatform } from "../platform.ts"
+import { isNative, runtimePlatform } from "../base/platform.ts"
 
 const iosShell = isNative && runtimePlatform === "ios"
 

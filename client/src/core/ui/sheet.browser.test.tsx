@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { fingers } from "../../../../tests/fakes/fingers.ts"
-import { sleep } from "../async.ts"
+import { sleep } from "../base/async.ts"
 import { Sheet } from "./kit.ts"
 import { LEVELS, OVERLAY_SELECTORS, whenScreenFree } from "./overlays.ts"
 

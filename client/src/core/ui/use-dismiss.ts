@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react"
-import { isNative } from "../platform.ts"
+import { isNative } from "../base/platform.ts"
 
 interface Dismissable {
   level: number

@@ -1,5 +1,5 @@
 import { useRef, useState } from "react"
-import { verifyPin } from "@/core/lock.ts"
+import { verifyPin } from "@/core/vault/lock.ts"
 import { CLEARED, KEYS, press, typedPin } from "./calculator.ts"
 import styles from "./calculator-disguise.module.css"
 

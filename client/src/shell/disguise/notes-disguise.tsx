@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from "react"
-import { verifyPin } from "@/core/lock.ts"
-import { readJson, writeKey } from "@/core/storage.ts"
+import { readJson, writeKey } from "@/core/base/storage.ts"
+import { verifyPin } from "@/core/vault/lock.ts"
 import type { DisguiseProps } from "./calculator-disguise.tsx"
 import styles from "./notes-disguise.module.css"
 

@@ -1,0 +1,135 @@
+import type { Chat, ChatCreatedReply, ChatReply } from "@contract/chat.ts"
+import type { User } from "@contract/user.ts"
+import { type ApiError, api, newIdempotencyKey } from "../net/api.ts"
+import type { AppContextValue, ChatActions } from "../session/use-app.ts"
+import {
+  fetchChatKey,
+  forgetChatKey,
+  newChatKey,
+  saveChatKey,
+  sealKeyToMembers,
+  sealRingToMembers,
+} from "../vault/chat-keys.ts"
+import { myIdentityPub, requireIdentity } from "../vault/key-store.ts"
+import { idb } from "../vault/local-db.ts"
+import { clearMedia } from "../vault/media-vault.ts"
+import type { ChatSync } from "./chat-sync.ts"
+
+/** What stays on this device of a chat that is gone. Nobody waits for it, and nothing depends on it. */
+export function forgetChat(chatId: number, { keys = true, media = true } = {}): void {
+  const jobs = [idb.del("messages", chatId)]
+  if (keys) jobs.push(forgetChatKey(chatId))
+  if (media) jobs.push(clearMedia(chatId).then(() => {}))
+  for (const job of jobs) job.catch(() => {})
+}
+
+/** The list changes only after the server has agreed; its refusal reaches the caller. */
+export function createChatActions(get: () => AppContextValue, sync: ChatSync): ChatActions {
+  const post = <T = ChatReply>(path: string, body?: unknown) => api<T>(`/api/chats/${path}`, { method: "POST", body })
+
+  /** Shows the chat that a request answers. */
+  const shown = async (request: Promise<ChatReply>) => {
+    const show = sync.change()
+    const { chat } = await request
+    await show(chat.id, chat)
+    return chat
+  }
+  const change = (chat: Chat, action: string, body?: unknown) => shown(post(`${chat.id}/${action}`, body))
+
+  const end = async (chatId: number, request: Promise<unknown>) => {
+    const show = sync.change()
+    await request
+    await show(chatId, null)
+  }
+
+  /** A fresh chat key, sealed for me and everyone who takes part. */
+  const freshKey = async (others: User[]) => {
+    await requireIdentity()
+    const key = newChatKey()
+    const me = { id: get().user.id, identity_pub: myIdentityPub() }
+    return { key, keys: await sealKeyToMembers(key, [me, ...others]) }
+  }
+
+  /** The first one to open a chat gives its key. */
+  const open = async (path: string, others: User[]) => {
+    const { key, keys } = await freshKey(others)
+    const reply = await post<ChatCreatedReply>(path, { user_id: others[0]?.id, keys })
+    // A chat that was there before keeps its keys, and ours opens nothing in it.
+    if (reply.created) await saveChatKey(reply.chat.id, key)
+    return reply
+  }
+
+  /** The group that was asked for last, when no answer came: it may be there, and a repeat must not make another. */
+  let unanswered: ({ asked: string; idemKey: string } & Awaited<ReturnType<typeof freshKey>>) | undefined
+
+  return {
+    async createDirect(user) {
+      const known = get().chats.find(({ type, peer }) => (type === "direct" || type === "bot") && peer?.id === user.id)
+      if (known) return known
+      if (user.is_bot) return shown(post("direct", { user_id: user.id }))
+      if (!user.identity_pub) throw new Error("У пользователя ещё нет ключей шифрования")
+      return shown(open("direct", [user]))
+    },
+
+    async openSaved() {
+      const known = get().chats.find(({ saved }) => saved)
+      return known ?? shown(open("saved", []))
+    },
+
+    async createGroup(name, members) {
+      const group = { name, member_ids: members.map(({ id }) => id) }
+      const asked = JSON.stringify(group)
+      if (unanswered?.asked !== asked) {
+        unanswered = { asked, idemKey: newIdempotencyKey(), ...(await freshKey(members)) }
+      }
+      const { idemKey, key, keys } = unanswered
+      const make = async () => {
+        const body = { ...group, keys }
+        const reply = await api<ChatReply>("/api/chats/group", { method: "POST", body, idemKey })
+        await saveChatKey(reply.chat.id, key)
+        return reply
+      }
+      try {
+        const chat = await shown(make())
+        unanswered = undefined
+        return chat
+      } catch (error) {
+        const { status = 0 } = error as ApiError
+        if (status > 0 && status < 500) unanswered = undefined
+        throw error
+      }
+    },
+
+    async addMembers(chat, users) {
+      const ring = await fetchChatKey(chat)
+      return change(chat, "members", { keys: ring ? await sealRingToMembers(ring, users) : [] })
+    },
+
+    async leaveGroup({ id }) {
+      await end(id, post(`${id}/leave`))
+      forgetChat(id)
+    },
+
+    async destroyGroup({ id }) {
+      await end(id, post(`${id}/destroy`))
+      forgetChat(id)
+    },
+
+    async deleteChat({ id }) {
+      await end(id, api(`/api/chats/${id}`, { method: "DELETE" }))
+      // A direct chat may come back, and its old messages open only with this key.
+      forgetChat(id, { keys: false })
+    },
+
+    openServiceChat: (kind) => shown(post(`service/${kind}`)),
+    muteChat: (chat, until) => change(chat, "mute", { until }),
+    pinChat: (chat, on) => change(chat, "pin", { on }),
+    archiveChat: (chat, on) => change(chat, "archive", { on }),
+    readAll: (chat) => change(chat, "read-all"),
+
+    async blockUser(userId, on = true) {
+      await api(`/api/users/${userId}/block`, { method: on ? "POST" : "DELETE" })
+      sync.setBlocked(userId, on)
+    },
+  }
+}

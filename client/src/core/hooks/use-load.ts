@@ -1,0 +1,74 @@
+import type { SocketEvents } from "@contract/events.ts"
+import { type DependencyList, useCallback, useContext, useEffect, useRef, useState } from "react"
+import { latest } from "../base/async.ts"
+import { AppContext } from "../session/use-app.ts"
+
+export interface Load<T> {
+  /** Stays while a newer answer is on its way or failed. */
+  data: T | undefined
+  error: Error | undefined
+  loading: boolean
+  reload: () => Promise<void>
+  /** For answers that bring the new state with them. */
+  setData: (next: T | ((old: T | undefined) => T)) => void
+}
+
+/** Loads when shown and when `deps` change; the answer of the latest run counts. `on`: socket events that reload. */
+export function useLoad<T>(
+  load: (signal: AbortSignal) => Promise<T>,
+  deps: DependencyList,
+  { on = [] }: { on?: (keyof SocketEvents | (string & {}))[] } = {},
+): Load<T> {
+  const [state, setState] = useState<{ data?: T; error?: Error; loading: boolean }>({ loading: true })
+  const begin = useRef(latest()).current
+  /** Of the load under way. */
+  const abort = useRef<AbortController>(undefined)
+  const current = useRef(load)
+  current.current = load
+  const app = useContext(AppContext)
+
+  const reload = useCallback(async () => {
+    const isLatest = begin()
+    abort.current?.abort()
+    const run = new AbortController()
+    abort.current = run
+    setState((old) => ({ ...old, loading: true }))
+    try {
+      const data = await current.current(run.signal)
+      if (isLatest()) setState({ data, loading: false })
+    } catch (error) {
+      if (isLatest()) setState((old) => ({ data: old.data, error: error as Error, loading: false }))
+    } finally {
+      if (isLatest()) abort.current = undefined
+    }
+  }, [begin])
+
+  useEffect(() => {
+    void reload()
+    return () => {
+      begin.stop()
+      abort.current?.abort()
+      abort.current = undefined
+    }
+  }, [reload, begin, ...deps])
+
+  const events = on.join(" ")
+  useEffect(() => {
+    if (!app || !events) return
+    const stops = events.split(" ").map((event) => app.getState().on(event, () => void reload()))
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [app, events, reload])
+
+  const setData = useCallback(
+    (next: T | ((old: T | undefined) => T)) => {
+      setState((old) => ({ ...old, data: typeof next === "function" ? (next as (old?: T) => T)(old.data) : next }))
+      // An answer asked for before this change would undo it.
+      if (abort.current) void reload()
+    },
+    [reload],
+  )
+
+  return { data: state.data, error: state.error, loading: state.loading, reload, setData }
+}

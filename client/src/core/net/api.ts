@@ -1,0 +1,147 @@
+import type { SaltReply } from "@contract/auth.ts"
+import type { ApiErrorBody } from "@contract/common.ts"
+import { bytesToHex, randomBytes } from "@noble/hashes/utils.js"
+import { derivePasswordKeys } from "../base/crypto.ts"
+import { endSession, getAccessToken, getAccountId, isSignedIn } from "./session.ts"
+import { ApiError, apiFetch, bearer, readBody, refreshSession, refusal, requestToken, tokenAfter } from "./transport.ts"
+import { checkFileSize, xhrUpload } from "./uploads.ts"
+
+export { ApiError, apiFetch, refreshSession }
+
+export interface StaffCredentials {
+  pin?: string
+  reason?: string
+}
+
+export interface ApiOptions {
+  /** GET by default. */
+  method?: string
+  /** Sent as JSON. */
+  body?: unknown
+  /** Takes precedence over `raw`, and that over `body`. */
+  formData?: FormData
+  raw?: Uint8Array<ArrayBuffer> | ArrayBuffer | Blob
+  /** False: a request without the access token. */
+  auth?: boolean
+  /** False: no repeat after a 401. */
+  retry?: boolean
+  signal?: AbortSignal
+  /** Milliseconds, 20,000 by default; only for a GET without a signal. */
+  timeout?: number
+  /** One money operation keeps one key over failed tries. */
+  idemKey?: string
+  staff?: StaffCredentials
+  /** Progress of a form, 0 to 1. */
+  onUpload?: (done: number) => void
+}
+
+/** Answers the password, or null when the person declines. `text`: the server's reason, maybe empty. */
+export type PasswordPrompt = (text: string, options: { money: boolean }) => Promise<string | null | undefined>
+
+export type StaffPrompt = (question: {
+  code: string
+  message: string
+  /** The one given before. */
+  reason: string
+  /** False when only a reason is asked for. */
+  pin?: false
+}) => Promise<StaffCredentials | null | undefined>
+
+const MONEY_PATHS = ["/api/vlm/", "/api/bots/", "/api/p2p/"]
+const STAFF_CODES = ["STAFF_REASON", "STAFF_PIN_WRONG", "STAFF_PIN_NOT_SET"]
+
+let passwordPrompt: PasswordPrompt | null = null
+let staffPrompt: StaffPrompt | null = null
+
+export function setPasswordPrompt(prompt: PasswordPrompt | null): void {
+  passwordPrompt = prompt
+}
+
+export function setStaffPrompt(prompt: StaffPrompt | null): void {
+  staffPrompt = prompt
+}
+
+/** The server answers a repeat with the same key from its memory, so nothing is done or paid twice. */
+export function newIdempotencyKey(): string {
+  // Browsers offer it only on secure origins.
+  return globalThis.crypto.randomUUID?.() ?? bytesToHex(randomBytes(16))
+}
+
+function largestFile(form: FormData): number {
+  return Math.max(0, ...[...form.values()].map((value) => (typeof value === "string" ? 0 : value.size)))
+}
+
+function contentOf({ formData, raw, body }: ApiOptions): { type?: string; content?: BodyInit } {
+  if (formData) return { content: formData }
+  if (raw) return { type: "application/octet-stream", content: raw }
+  return body === undefined ? {} : { type: "application/json", content: JSON.stringify(body) }
+}
+
+async function send(path: string, headers: Record<string, string>, content: BodyInit | undefined, options: ApiOptions) {
+  const { method = "GET", formData, signal, timeout = 20_000, onUpload } = options
+  if (formData && onUpload) {
+    const { status, ok, json } = await xhrUpload(path, { method, headers, body: formData, signal }, onUpload)
+    return { status, ok, reply: json() }
+  }
+  const response = await apiFetch(path, { method, headers, body: content, signal }, 0, timeout)
+  const reply = await readBody(response, signal, method === "GET" && !signal ? timeout : undefined)
+  return { status: response.status, ok: response.ok, reply }
+}
+
+/** The request function of the client: answers the parsed body or throws an `ApiError` whose message can be shown. */
+export async function api<T = unknown>(path: string, options: ApiOptions = {}): Promise<T> {
+  const { method = "GET", body, formData, auth = true, retry = true, signal, timeout, staff } = options
+  if (formData && retry) await checkFileSize(path, largestFile(formData))
+
+  const { type, content } = contentOf(options)
+  const idemKey = method === "GET" ? undefined : (options.idemKey ?? newIdempotencyKey())
+  const token = auth ? await requestToken() : null
+  const account = getAccountId()
+  const headers = {
+    ...(staff && {
+      "X-Staff-Pin": encodeURIComponent(staff.pin ?? ""),
+      "X-Staff-Reason": encodeURIComponent(staff.reason ?? ""),
+    }),
+    ...bearer(token),
+    ...(idemKey && { "Idempotency-Key": idemKey }),
+    ...(type && { "Content-Type": type }),
+  }
+  const { status, ok, reply } = await send(path, headers, content, options)
+  if (ok) return reply as T
+
+  // Whoever has signed in since must not say again what the person before wanted to say.
+  if (status === 401 && auth && retry && account === getAccountId()) {
+    if (await tokenAfter(token)) return api<T>(path, { ...options, retry: false, idemKey })
+    if (isSignedIn()) throw new ApiError("Нет связи с сервером — попробуйте ещё раз", { status: 0, code: "OFFLINE" })
+  }
+  const { error = "", code = "", pin } = reply as Partial<ApiErrorBody>
+  if (status === 401 && code === "SESSION_TERMINATED" && token === getAccessToken()) endSession()
+
+  const fields = body !== null && typeof body === "object" && !Array.isArray(body) ? body : null
+  if (status === 403 && code === "PASSWORD_REQUIRED" && passwordPrompt && fields && !("auth_key" in fields)) {
+    const password = await passwordPrompt(error, { money: MONEY_PATHS.some((start) => path.startsWith(start)) })
+    if (!password) {
+      throw new ApiError("Операция отменена: без пароля её нельзя выполнить", { status, code: "PASSWORD_CANCELLED" })
+    }
+    const auth_key = await authKeyFor(password)
+    // A new key: under the old one the server remembers a request without the password.
+    return api<T>(path, { method, auth, retry, signal, timeout, body: { ...fields, auth_key } })
+  }
+
+  if (status === 403 && STAFF_CODES.includes(code) && staffPrompt) {
+    const question = { code, message: error, reason: staff?.reason ?? "", ...(pin === false && { pin }) }
+    const answer = await staffPrompt(question)
+    if (!answer) {
+      const text = "Действие отменено: без причины и PIN его нельзя выполнить"
+      throw new ApiError(text, { status, code: "STAFF_CANCELLED" })
+    }
+    return api<T>(path, { ...options, idemKey: undefined, staff: answer })
+  }
+  throw refusal(status, reply)
+}
+
+/** What the server knows the signed-in person's password by. */
+export async function authKeyFor(password: string): Promise<string> {
+  const { salt } = await api<SaltReply>("/api/me/salt")
+  return (await derivePasswordKeys(password, salt)).authKey
+}

@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { newPerson } from "../../../../tests/people.ts"
+import { api } from "../net/api.ts"
+import { getBase } from "../net/mirrors.ts"
+import { saveSession } from "../net/session.ts"
+import { subscribeWebPush, webPushState } from "./push.ts"
+
+saveSession((await newPerson(getBase())).tokens)
+
+let keyInUse: string | null
+let ready: Promise<unknown>
+const requestPermission = vi.fn()
+const unsubscribe = vi.fn(async () => true)
+const subscribe = vi.fn(async ({ applicationServerKey }: { applicationServerKey: Uint8Array }) => {
+  keyInUse = btoa(String.fromCharCode(...applicationServerKey))
+  return subscription()
+})
+
+// A headless browser has no push service behind it.
+const subscription = () =>
+  keyInUse && {
+    options: { applicationServerKey: Uint8Array.from(atob(keyInUse), (char) => char.charCodeAt(0)).buffer },
+    unsubscribe,
+    toJSON: () => ({ endpoint: "https://push.example/1" }),
+  }
+
+function allow(permission: NotificationPermission): void {
+  vi.stubGlobal("Notification", { permission, requestPermission })
+}
+
+const sentTokens = (fetches: { mock: { calls: Parameters<typeof fetch>[] } }) =>
+  fetches.mock.calls.filter(([url]) => String(url).endsWith("/api/push/token")).map(([, init]) => String(init?.body))
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  keyInUse = null
+  ready = Promise.resolve({ pushManager: { getSubscription: async () => subscription(), subscribe } })
+  Object.defineProperty(navigator, "serviceWorker", { configurable: true, get: () => ({ ready }) })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+test("asks for permission only when told to", async () => {
+  allow("default")
+  expect([webPushState(), await subscribeWebPush()]).toEqual(["default", false])
+  expect(requestPermission).not.toHaveBeenCalled()
+  requestPermission.mockResolvedValue("denied")
+  expect(await subscribeWebPush({ ask: true })).toBe(false)
+  expect(subscribe).not.toHaveBeenCalled()
+})
+
+test("the server gets the subscription; one made for another server key is replaced", async () => {
+  allow("granted")
+  const fetches = vi.spyOn(window, "fetch")
+  const { key } = await api<{ key: string }>("/api/push/vapid")
+  keyInUse = btoa("an older key")
+  expect(await subscribeWebPush()).toBe(true)
+  expect(unsubscribe).toHaveBeenCalledTimes(1)
+  expect(keyInUse.replace(/=+$/, "")).toBe(key.replaceAll("-", "+").replaceAll("_", "/"))
+
+  expect(await subscribeWebPush()).toBe(true)
+  expect([unsubscribe.mock.calls.length, subscribe.mock.calls.length]).toEqual([1, 1])
+  const body = JSON.stringify({ token: '{"endpoint":"https://push.example/1"}', platform: "web" })
+  expect(sentTokens(fetches)).toEqual([body, body])
+})
+
+test("a service worker that never starts is reported", async () => {
+  allow("granted")
+  ready = new Promise(() => {})
+  vi.useFakeTimers()
+  const result = expect(subscribeWebPush()).rejects.toThrow("service worker not ready")
+  await vi.advanceTimersByTimeAsync(8000)
+  await result
+})

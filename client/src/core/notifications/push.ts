@@ -1,0 +1,56 @@
+import type { PushTokenReply, PushTokenRequest, VapidReply } from "@contract/push.ts"
+import { withTimeout } from "../base/async.ts"
+import { base64, base64url } from "../base/crypto.ts"
+import { isDesktop, isIOS, isNative, isStandalone } from "../base/platform.ts"
+import { api } from "../net/api.ts"
+
+export type WebPushState = "unsupported" | "install" | "default" | "granted" | "denied"
+
+const webPushSupported = () => "serviceWorker" in navigator && "PushManager" in window && "Notification" in window
+
+/** Whether this browser gets notifications, or what stands in the way. */
+export function webPushState(): WebPushState {
+  if (isNative || isDesktop) return "unsupported"
+  // Asked first: a tab on an iPhone has no push manager at all, the installed app has one.
+  if (isIOS && !isStandalone) return "install"
+  return webPushSupported() ? Notification.permission : "unsupported"
+}
+
+export const sendPushToken = (body: PushTokenRequest): Promise<PushTokenReply> =>
+  api<PushTokenReply>("/api/push/token", { method: "POST", body })
+
+/** True when the server can reach this browser. Only with `ask` may it ask for permission. */
+export async function subscribeWebPush({ ask = false } = {}): Promise<boolean> {
+  let state = webPushState()
+  if (state === "default" && ask) state = await Notification.requestPermission()
+  if (state !== "granted") return false
+
+  const worker = await withTimeout(navigator.serviceWorker.ready, 8000).catch(() => {
+    throw new Error("service worker not ready")
+  })
+  const { key } = await api<VapidReply>("/api/push/vapid")
+  if (!key) return false
+
+  let subscription = await worker.pushManager.getSubscription()
+  const usedKey = subscription?.options.applicationServerKey
+  if (subscription && usedKey && base64url.enc(new Uint8Array(usedKey)) !== key) {
+    await subscription.unsubscribe().catch(() => {})
+    subscription = null
+  }
+  subscription ??= await worker.pushManager.subscribe({
+    userVisibleOnly: true,
+    applicationServerKey: base64.dec(base64url.toStd(key)),
+  })
+  await sendPushToken({ token: JSON.stringify(subscription), platform: "web" })
+  return true
+}
+
+/** Run at every sign-in; always resolves. */
+export async function initPush(): Promise<void> {
+  try {
+    if (isNative) await (await import("./native-push.ts")).startNativePush()
+    else await subscribeWebPush()
+  } catch (error) {
+    if (isNative) console.warn("[push] init failed", (error as Error).message)
+  }
+}

@@ -1,0 +1,47 @@
+import type { Chat } from "@contract/chat.ts"
+import type { Message } from "@contract/message.ts"
+import { expect, test } from "vitest"
+import { installPhoneShell } from "../../../../tests/fakes/phone-shell.ts"
+import { newPerson } from "../../../../tests/people.ts"
+
+test("a notification is answered in the chat, or gives the text back", async () => {
+  const shell = installPhoneShell({ platform: "android" })
+  const { installQuickReply } = await import("./quick-reply.ts")
+  const { adoptIdentity } = await import("../vault/key-store.ts")
+  const { saveSession } = await import("../net/session.ts")
+  const { createChatActions } = await import("../chats/chat-actions.ts")
+  const { createChatSync } = await import("../chats/chat-sync.ts")
+  const { decryptJson, base64, unsealFrom } = await import("../base/crypto.ts")
+  const { getBase } = await import("../net/mirrors.ts")
+
+  const [me, friend] = [await newPerson(getBase()), await newPerson(getBase())]
+  saveSession(me.tokens)
+  await adoptIdentity(me.identity.priv, me.user.identity_pub!)
+  let chats: Chat[] = []
+  const sync = createChatSync(
+    () => chats,
+    (change) => {
+      chats = change(chats)
+    },
+  )
+  const chat = await createChatActions(() => ({ user: me.user, chats }) as never, sync).createDirect(friend.user)
+
+  const stop = installQuickReply(() => chats)
+  await window.__vmQuickReply!(String(chat.id), "Уже еду", "tag-1")
+  await window.__vmQuickReply!(999, "Никому", "tag-2")
+  expect(shell.callsOf("NotifyBridge.replyDone")).toEqual([
+    { tag: "tag-1", chat_id: String(chat.id), ok: true },
+    { tag: "tag-2", chat_id: "999", ok: false, text: "Никому" },
+  ])
+  stop()
+  expect(window.__vmQuickReply).toBeUndefined()
+
+  const ask = async (path: string) => {
+    const headers = { Authorization: `Bearer ${friend.tokens.access_token}` }
+    return (await fetch(`${getBase()}/api/chats/${chat.id}/${path}`, { headers })).json()
+  }
+  const [{ sealed_key }] = (await ask("keys")).keys
+  const key = unsealFrom(friend.identity.priv, base64.enc(me.identity.pub), sealed_key)
+  const messages: Message[] = (await ask("messages")).messages
+  expect(messages.map(({ content }) => decryptJson(key, content))).toEqual([{ t: "text", text: "Уже еду" }])
+})

@@ -1,0 +1,52 @@
+import type { Chat } from "@contract/chat.ts"
+import { notifyBridge } from "../native/native.ts"
+import { api } from "../net/api.ts"
+import { encryptPayload, fetchChatKey } from "../vault/chat-keys.ts"
+
+declare global {
+  interface Window {
+    /** Called by the phone shell with an answer typed into a notification. */
+    __vmQuickReply?: (chatId: number | string, text: string, tag: string) => Promise<void>
+  }
+}
+
+async function send(chat: Chat | undefined, text: string) {
+  if (!chat || chat.type === "channel") throw new Error("no chat to answer in")
+  const client_id = Math.random().toString(36).slice(2) + Date.now().toString(36)
+  let body: Record<string, unknown> = { type: "text", content: text, client_id }
+  if (chat.type !== "bot") {
+    const key = await fetchChatKey(chat)
+    if (!key) throw new Error("no chat key")
+    const content = encryptPayload(key, { t: "text", text })
+    body = { type: "e2e", content, key_version: key.version || 1, client_id }
+  }
+  await api(`/api/chats/${chat.id}/messages`, { method: "POST", body })
+}
+
+/** Lets the phone shell's notifications answer a chat, until the answered function is called. */
+export function installQuickReply(getChats: () => Chat[]): () => void {
+  const bridge = notifyBridge()
+  if (!bridge) return () => {}
+
+  const reply = async (chatId: number | string, text: string, tag: string) => {
+    const chat = getChats().find(({ id }) => String(id) === String(chatId))
+    const done = { tag, chat_id: String(chatId) }
+    try {
+      await send(chat, text)
+    } catch {
+      // The shell gives the text back to the person.
+      return bridge.replyDone({ ...done, ok: false, text }).catch(() => {})
+    }
+    // Of the time before: what came while this was on its way, nobody has seen.
+    const last = chat?.last_message?.id
+    if (last) {
+      const body = { up_to_message_id: last }
+      api(`/api/chats/${chatId}/read`, { method: "POST", body }).catch(() => {})
+    }
+    await bridge.replyDone({ ...done, ok: true }).catch(() => {})
+  }
+  window.__vmQuickReply = reply
+  return () => {
+    if (window.__vmQuickReply === reply) delete window.__vmQuickReply
+  }
+}

@@ -1,0 +1,60 @@
+import type { SocketEvents } from "@contract/events.ts"
+import { forgetChat } from "../chats/chat-actions.ts"
+import {
+  applyPresence,
+  applyPresenceToChat,
+  changeChat,
+  mapChanged,
+  markDelivered,
+  markRead,
+} from "../chats/chat-list.ts"
+import type { ChatSync } from "../chats/chat-sync.ts"
+import { stopLiveLocation } from "../chats/live-location.ts"
+import { isIceServerList, writeIceCache } from "../net/ice-cache.ts"
+import type { AppStore, SocketActions } from "./use-app.ts"
+
+type Handlers = { [K in keyof SocketEvents]?: (payload: SocketEvents[K]) => void }
+
+/** The socket events that the session itself lives by. Screens hear them too, after it. */
+export function createSessionEvents(
+  { getState, setState }: AppStore,
+  sync: ChatSync,
+  typing: Handlers["typing"],
+  emit: SocketActions["emit"],
+  end: (reason: string) => void,
+): Handlers {
+  const { setChats } = getState()
+  return {
+    "ice:servers"(iceServers) {
+      if (!isIceServerList(iceServers)) return
+      setState({ iceServers })
+      writeIceCache(iceServers)
+    },
+    "chat:updated": sync.put,
+    "chat:removed"({ chat_id }) {
+      const chat = getState().chats.find(({ id }) => id === chat_id)
+      sync.drop(chat_id)
+      if (chat?.type === "group") forgetChat(chat_id, { media: false })
+    },
+    "message:new"({ id, chat_id, sender_id }) {
+      if (chat_id && sender_id && typeof id === "number" && sender_id !== getState().user.id) {
+        emit("delivered", { chat_id, id })
+      }
+    },
+    "message:read"(event) {
+      setChats((chats) => changeChat(chats, event.chat_id, (chat) => markRead(chat, event, getState().user.id)))
+    },
+    "message:delivered"({ chat_id, up_to }) {
+      setChats((chats) => changeChat(chats, chat_id, (chat) => markDelivered(chat, up_to)))
+    },
+    presence(event) {
+      setChats((chats) => mapChanged(chats, (chat) => applyPresenceToChat(chat, event)))
+      setState(({ users }) => ({ users: mapChanged(users, (user) => applyPresence(user, event)) }))
+    },
+    typing,
+    "live:error": ({ message_id }) => {
+      if (message_id) stopLiveLocation(message_id, { quiet: true })
+    },
+    "session:terminated": (event) => end(event?.reason || "Сеанс завершён с другого устройства"),
+  }
+}

@@ -1,0 +1,233 @@
+import { io, type Socket } from "socket.io-client"
+import { latest } from "../base/async.ts"
+import { CLIENT_VERSION } from "../base/config.ts"
+import { listen, type NetChange, raise } from "../base/window-events.ts"
+import { baseReady, getBase, reprobeBases } from "../net/mirrors.ts"
+import { reportNetProbe } from "../net/net-report.ts"
+import { getAccessToken, getRefreshToken, isSignedIn, tokenClaims } from "../net/session.ts"
+import { refreshSession } from "../net/transport.ts"
+import { isForeground } from "./presence.ts"
+import type { SocketActions } from "./use-app.ts"
+
+const TOKEN_RETRY_MS = 8000
+const KICK_PAUSE_MS = 2500
+const LONG_ABSENCE_MS = 30_000
+const PROBE_MS = 3000
+
+type Handler = (payload: never) => void
+
+export interface SocketHost {
+  /** Sees every event before its subscribers do. */
+  onEvent(event: string, payload: unknown): void
+  onConnect(): void
+  onDisconnect(): void
+  /** The server refuses the sign-in and no token is left to renew it. */
+  onRefused(): void
+}
+
+export interface RealtimeSocket extends SocketActions {
+  start(): void
+  stop(): void
+}
+
+/** Waits after the server closed the connection: 1, 2, 4, 8, 16 s, then 30 s each. */
+export const dropWait = (drops: number) => Math.min(30_000, 1000 * 2 ** Math.min(drops, 5))
+
+/** A token that runs out within a minute, or can't be read, is not fresh. */
+const accessTokenFresh = (token: string | null) => (tokenClaims(token).exp ?? 0) * 1000 > Date.now() + 60_000
+
+/** Subscriptions and waiting call events belong to the session and outlive every single connection. */
+export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
+  const handlers = new Map<string, Set<Handler>>()
+  const waitingCalls: [event: string, payload: unknown][] = []
+  let socket: Socket | null = null
+  let close: (() => void) | null = null
+
+  function dispatch(event: string, payload: unknown) {
+    const first: Handler = (payload) => host.onEvent(event, payload)
+    for (const handler of [first, ...(handlers.get(event) ?? [])]) {
+      try {
+        handler(payload as never)
+      } catch (error) {
+        // One broken screen must not keep the event from the others.
+        reportError(error)
+      }
+    }
+  }
+
+  async function request<T>(event: string, payload: unknown = null, timeoutMs = 10_000): Promise<T> {
+    if (!socket?.connected) throw new Error("Нет соединения с сервером")
+    try {
+      return await socket.timeout(timeoutMs).emitWithAck(event, payload)
+    } catch {
+      throw new Error("Сервер не ответил")
+    }
+  }
+
+  const rebuild = () => {
+    close?.()
+    close = open()
+  }
+
+  function open(): () => void {
+    const stops: (() => void)[] = []
+    let live = true
+    void build()
+    return () => {
+      live = false
+      for (const stop of stops) stop()
+    }
+
+    async function build() {
+      await baseReady
+      const token = getAccessToken() ?? (await refreshSession())
+      if (!live) return
+      if (token) return connect()
+      if (!isSignedIn()) return
+      const timer = setTimeout(rebuild, TOKEN_RETRY_MS)
+      stops.push(() => clearTimeout(timer))
+    }
+
+    function connect() {
+      const origin = getBase()
+      const mine = io(origin || location.origin, {
+        transports: ["websocket", "polling"],
+        tryAllTransports: true,
+        reconnectionDelay: 500,
+        reconnectionDelayMax: 4000,
+        forceNew: true,
+        // Asked afresh by every attempt, so that a renewed token counts.
+        auth: (send) => send({ token: getAccessToken(), v: CLIENT_VERSION }),
+      })
+      socket = mine
+
+      let attempts = 0
+      let kickedAt = 0
+      let hiddenAt = document.hidden ? Date.now() : 0
+      let drops = 0
+      let dropTimer: ReturnType<typeof setTimeout> | undefined
+      const beginResume = latest()
+
+      const forgetDrops = () => {
+        clearTimeout(dropTimer)
+        dropTimer = undefined
+        drops = 0
+      }
+      const connectLater = () => {
+        if (!live || mine.connected || dropTimer !== undefined) return
+        dropTimer = setTimeout(() => {
+          dropTimer = undefined
+          mine.connect()
+        }, dropWait(drops++))
+      }
+      const reconnect = () => {
+        if (mine.connected) mine.io.engine.close()
+        // Without the disconnect it would first sit out its own wait, or an attempt on a link that is gone.
+        else mine.disconnect().connect()
+      }
+      const reprobe = async () => {
+        if (mine.connected) return
+        const best = await reprobeBases()
+        if (live && !mine.connected && origin && best !== origin) rebuild()
+      }
+      const kick = (net?: NetChange) => {
+        const changed = net?.dead === true || (!!net?.type && net.type !== "none")
+        if (Date.now() - kickedAt < KICK_PAUSE_MS || (mine.connected && !changed)) return
+        kickedAt = Date.now()
+        reconnect()
+        void reprobe()
+      }
+      const setFront = async (front: boolean) => {
+        if (!front) {
+          hiddenAt ||= Date.now()
+          return
+        }
+        const away = hiddenAt ? Date.now() - hiddenAt : 0
+        hiddenAt = 0
+        if (mine.connected && away < LONG_ABSENCE_MS) return
+        const wanted = beginResume()
+        if (!accessTokenFresh(getAccessToken())) await refreshSession()
+        if (!wanted()) return
+        // After a long sleep the connection may be dead without anybody having noticed.
+        const answered =
+          mine.connected &&
+          (await request("ice:get", null, PROBE_MS).then(
+            () => true,
+            () => false,
+          ))
+        if (answered || !wanted()) return
+        forgetDrops()
+        reconnect()
+      }
+
+      mine.onAny(dispatch)
+      mine.on("connect", () => {
+        host.onConnect()
+        mine.emit("presence:fg", isForeground())
+        void reportNetProbe()
+        for (const [event, payload] of waitingCalls.splice(0)) mine.emit(event, payload)
+        raise("vm:socket-connect")
+        attempts = 0
+        forgetDrops()
+      })
+      mine.on("disconnect", (reason) => {
+        host.onDisconnect()
+        if (reason === "io server disconnect") connectLater()
+      })
+      mine.on("connect_error", async (error) => {
+        if (error.message.includes("unauthorized")) {
+          const token = await refreshSession()
+          if (!live) return
+          if (!token && !getRefreshToken()) return host.onRefused()
+        }
+        if (!mine.active) connectLater()
+      })
+      mine.io.on("reconnect_attempt", () => {
+        if (++attempts % 2 === 0) void reprobe()
+      })
+
+      const onVisibility = () => void setFront(!document.hidden)
+      const onOnline = () => kick()
+      document.addEventListener("visibilitychange", onVisibility)
+      window.addEventListener("online", onOnline)
+      stops.push(
+        () => document.removeEventListener("visibilitychange", onVisibility),
+        () => window.removeEventListener("online", onOnline),
+        listen("app:state", ({ isActive }) => void setFront(isActive)),
+        listen("vm:net-kick", kick),
+        listen("vm:base-changed", (base) => {
+          if (!mine.connected && base !== origin) rebuild()
+        }),
+        beginResume.stop,
+        forgetDrops,
+        () => {
+          mine.offAny()
+          mine.off()
+          mine.io.off()
+          mine.disconnect()
+          socket = null
+          host.onDisconnect()
+        },
+      )
+    }
+  }
+
+  return {
+    start: rebuild,
+    stop() {
+      close?.()
+      close = null
+    },
+    on(event: string, handler: Handler) {
+      const set = handlers.get(event) ?? new Set()
+      handlers.set(event, set.add(handler))
+      return () => void set.delete(handler)
+    },
+    emit(event, payload) {
+      // What a socket holds back while it reconnects is lost when the next one takes its place: a call would ring on.
+      if (/^g?call:/.test(event) && !socket?.connected) waitingCalls.push([event, payload])
+      else socket?.emit(event, payload)
+    },
+    request,
+  }
+}

@@ -1,0 +1,214 @@
+import type { SessionReply } from "@contract/auth.ts"
+import { sleep, withTimeout } from "../base/async.ts"
+import { APP_NAME } from "../base/config.ts"
+import {
+  type Bytes,
+  base64,
+  base64url,
+  newKey,
+  newSalt,
+  pinCheck,
+  pinHash,
+  pinScrypt,
+  pinVaultKey,
+} from "../base/crypto.ts"
+import { isNative } from "../base/platform.ts"
+import { api, apiFetch, authKeyFor, newIdempotencyKey } from "../net/api.ts"
+import { clearSession, deviceLabel, getAccessToken, getInstallId, getRefreshToken } from "../net/session.ts"
+import { askBrowserCredential, createBrowserCredential, nativeBiometricPrompt } from "./biometrics.ts"
+import { dropPlainDeviceKey, keepPlainDeviceKey, unwrapDeviceKey, wipeLocalData, wrapDeviceKey } from "./key-store.ts"
+import { idb } from "./local-db.ts"
+import { getLockConfig, type LockConfig, saveLockConfig } from "./lock-config.ts"
+
+export {
+  type BiometricStatus,
+  bioErrorText,
+  biometricsAvailable,
+  biometricsStatus,
+  biometricsSupported,
+} from "./biometrics.ts"
+export {
+  getLockConfig,
+  type LockConfig,
+  NO_LOCK,
+  noTrace,
+  onLockChange,
+  resetLock,
+  saveLockConfig,
+} from "./lock-config.ts"
+
+export type PinResult = "ok" | "duress" | "bad"
+
+let unlockedAt = 0
+
+export function markUnlocked(): void {
+  unlockedAt = Date.now()
+}
+export const lastUnlockedAt = () => unlockedAt
+
+const NO_DURESS = { duress: false, duressSalt: null, duressHash: null, duressToken: null } as const
+
+/** What is stored of a PIN tells whether one is right, but doesn't open the key that it wraps. */
+function makePinFields(pin: string, salt: string) {
+  const stretched = pinScrypt(pin, salt)
+  const fields = { pinSalt: salt, pinHash: null, pinCheck: pinCheck(stretched, salt), pinLength: pin.length }
+  return { key: pinVaultKey(stretched, salt), fields }
+}
+
+/** The key that opens the wrapped device key; null when this is not the main PIN. Blocks while it derives. */
+function openWithPin(pin: string, { pinSalt, pinCheck: check, pinHash: oldHash }: LockConfig): Bytes | null {
+  if (!pinSalt) return null
+  const stretched = pinScrypt(pin, pinSalt)
+  const right = check ? check === pinCheck(stretched, pinSalt) : oldHash === base64.enc(stretched)
+  return right ? pinVaultKey(stretched, pinSalt) : null
+}
+
+function afterPinUnlock(key: Bytes, config: LockConfig, pinLength: number): Promise<void> {
+  const { pinHash: old, pinSalt, biometrics } = config
+  // An older lock stored the very value that the wrapping key is derived from.
+  const lock = old && pinSalt ? { pinHash: null, pinCheck: pinCheck(base64.dec(old), pinSalt), pinLength } : undefined
+  return wrapDeviceKey(key, { keepPlain: biometrics, lock })
+}
+
+const dropDuressToken = () => void api("/api/me/duress-token", { method: "DELETE" }).catch(() => {})
+
+export async function setPin(pin: string): Promise<void> {
+  await sleep(0)
+  const { biometrics, duressToken } = await getLockConfig()
+  const { key, fields } = makePinFields(pin, newSalt())
+  await wrapDeviceKey(key, { keepPlain: biometrics, lock: { enabled: true, ...fields, ...NO_DURESS } })
+  if (duressToken) dropDuressToken()
+}
+
+export async function verifyPin(pin: string): Promise<PinResult> {
+  const config = await getLockConfig()
+  await sleep(0)
+  const key = openWithPin(pin, config)
+  if (key) {
+    markUnlocked()
+    await afterPinUnlock(key, config, pin.length)
+    return "ok"
+  }
+  const { duress, duressSalt, duressHash } = config
+  return duress && duressSalt && pinHash(pin, duressSalt) === duressHash ? "duress" : "bad"
+}
+
+async function registerDuressToken(): Promise<void> {
+  const token = base64url.enc(newKey())
+  await api("/api/me/duress-token", { method: "POST", body: { token } })
+  await saveLockConfig({ duressToken: token })
+}
+
+export async function setDuressPin(pin: string): Promise<void> {
+  await sleep(0)
+  if (openWithPin(pin, await getLockConfig())) throw new Error("Тревожный PIN должен отличаться от основного")
+  const salt = newSalt()
+  const duress = { duress: true, duressSalt: salt, duressHash: pinHash(pin, salt), duressToken: null }
+  await dropPlainDeviceKey({ lock: { ...duress, biometrics: false, credentialId: null } })
+  await registerDuressToken().catch(() => {})
+}
+
+export async function clearDuressPin(): Promise<void> {
+  await saveLockConfig(NO_DURESS)
+  dropDuressToken()
+}
+
+/** For a duress PIN that was set without a connection. */
+export async function ensureDuressToken(): Promise<void> {
+  const { duress, duressToken } = await getLockConfig()
+  if (duress && !duressToken) await registerDuressToken()
+}
+
+export const disableLock = (): Promise<void> =>
+  unwrapDeviceKey({
+    lock: { enabled: false, pinSalt: null, pinHash: null, pinCheck: null, biometrics: false, credentialId: null },
+  })
+
+export async function enrollBiometrics(name = APP_NAME): Promise<void> {
+  if (isNative) await nativeBiometricPrompt()
+  const credentialId = isNative ? "native" : await createBrowserCredential(name)
+  await keepPlainDeviceKey({ lock: { biometrics: true, credentialId } })
+}
+
+export const disableBiometrics = (): Promise<void> =>
+  dropPlainDeviceKey({ lock: { biometrics: false, credentialId: null } })
+
+export async function unlockWithBiometrics(): Promise<boolean> {
+  try {
+    const { biometrics, credentialId } = await getLockConfig()
+    if (!biometrics || !credentialId) return false
+    if (isNative) await nativeBiometricPrompt()
+    else if (credentialId === "native" || !(await askBrowserCredential(credentialId))) return false
+    markUnlocked()
+    return true
+  } catch {
+    return false
+  }
+}
+
+export async function setNoTrace(on: boolean): Promise<void> {
+  await api("/api/me/keep-media", { method: "POST", body: { on } })
+  await saveLockConfig({ noTrace: on })
+  if (on) await Promise.allSettled([idb.clear("messages"), idb.clear("media")])
+}
+
+let callBypass = false
+
+/** While a call rings or runs, the app doesn't lock itself in the background. */
+export function setCallBypass(on: boolean): void {
+  callBypass = on
+  window.__vmCallBypass = on
+}
+
+/** The phone's shell sets the window flag by itself. */
+export const isCallBypass = () => window.__vmCallBypass || callBypass
+
+/**
+ * Deletes the account with the tokens as they are now. Not through `api`: its password prompt would wait behind the
+ * lock screen, and its refresh needs the stored session, which the wipe takes away.
+ */
+async function deleteOnServer(duress: string | null | undefined): Promise<void> {
+  const refreshToken = getRefreshToken()
+  const signal = AbortSignal.timeout(15_000)
+  const headers = { "Content-Type": "application/json", "Idempotency-Key": newIdempotencyKey() }
+  const send = (token: string) =>
+    apiFetch("/api/me", {
+      method: "DELETE",
+      headers: { ...headers, Authorization: `Bearer ${token}` },
+      body: JSON.stringify(duress ? { duress } : {}),
+      signal,
+    })
+  const token = getAccessToken()
+  if (token && (await send(token)).status !== 401) return
+  const answer = await apiFetch("/api/auth/refresh", {
+    method: "POST",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({ refresh_token: refreshToken, device: deviceLabel(), install: getInstallId() }),
+    signal,
+  })
+  const { access_token } = (await answer.json()) as Partial<SessionReply>
+  if (access_token) await send(access_token)
+}
+
+async function wipeDevice(): Promise<void> {
+  try {
+    clearSession()
+  } finally {
+    await wipeLocalData()
+  }
+}
+
+/** Never fails. The page has to be loaded anew afterwards. */
+export async function selfDestruct({ deleteAccount = true } = {}): Promise<void> {
+  const config = await withTimeout(getLockConfig(), 1000).catch(() => null)
+  const deletion = deleteAccount ? deleteOnServer(config?.duressToken).catch(() => {}) : Promise.resolve()
+  // The device is wiped whatever the server does, but loading the page anew would cut a slow request off.
+  await Promise.race([deletion, sleep(3000)])
+  await wipeDevice().catch(() => {})
+  await deletion
+}
+
+export async function deleteAccountWithPassword(password: string): Promise<void> {
+  await api("/api/me", { method: "DELETE", body: { auth_key: await authKeyFor(password) } })
+  await wipeDevice().catch(() => {})
+}

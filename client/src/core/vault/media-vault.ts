@@ -1,0 +1,409 @@
+import type { Message } from "@contract/message.ts"
+import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom, utf8 } from "../base/crypto.ts"
+import { readKey, writeKey } from "../base/storage.ts"
+import { onAccountWipe } from "../base/wipe.ts"
+import { api } from "../net/api.ts"
+import { mediaUrl } from "../net/mirrors.ts"
+import { NO_CONNECTION } from "../net/transport.ts"
+import type { ChatKey } from "./chat-keys.ts"
+import { openFile, openFromVault, sealForVault } from "./file-sealer.ts"
+import { idb, type Store, transact } from "./local-db.ts"
+import { noTrace } from "./lock-config.ts"
+
+export interface MediaInfo {
+  id: number
+  chat: number | null
+  /** Bytes of the plain file. */
+  size: number
+  /** Milliseconds since 1970; 0 when unknown. */
+  at: number
+}
+
+export interface MediaStats {
+  count: number
+  bytes: number
+  /** Largest first. */
+  chats: { chat: number | null; count: number; bytes: number }[]
+}
+
+export type MediaMessage = Pick<Message, "id" | "file_url"> & { chat_id?: number; meta?: Message["meta"] | null }
+export type MediaPayload = { mime?: string; url?: string }
+
+/** A file as it comes and goes: unsealed. */
+export interface MediaFile {
+  file: Blob
+  chat: number | null
+  at: number
+}
+
+/**
+ * One sealed file. Its key in the database is [owner, message id]: two accounts of one device may hold the same
+ * message. Older entries lie under the bare id; the oldest of them are not sealed and have no owner.
+ */
+interface MediaVaultEntry {
+  owner?: string
+  iv?: Bytes
+  /** A blob when they are many: the page would stand still while the database copies them. */
+  bytes: Bytes | Blob
+  mime: string
+  at?: number
+  chat?: number | null
+  size?: number
+}
+
+interface Vault {
+  /** The owner's identity public key. */
+  id: string
+  key: CryptoKey
+  backupKey: CryptoKey
+}
+
+/** Beside each file, so that a list doesn't read the files. Older entries have theirs under the owner "". */
+const infoKey = (owner: string, id: IDBValidKey) => ["info", owner, id]
+const infosOf = (owner: string) => IDBKeyRange.bound(["info", owner], ["info", owner, []])
+/** Arrays sort behind everything else. */
+const bareIds = () => IDBKeyRange.upperBound([], true)
+
+interface Owner {
+  priv: Uint8Array
+  pub: string
+}
+
+const MANY_BYTES = 1_048_576
+
+let owner: Owner | null = null
+let opening: Promise<Vault> | null = null
+let urls = new Map<number, string>()
+/** Files that only memory holds: for good in no-trace mode, else until they can be written. */
+const held = new Map<number, MediaFile & { write: boolean; onStored?: () => void }>()
+const loads = new Map<number, Promise<Blob>>()
+/** The latest write of each file. Who drops the file takes it from here, and a write that still runs stores nothing. */
+const writes = new Map<number, object>()
+
+async function aesKey(secret: Uint8Array): Promise<CryptoKey> {
+  return crypto.subtle.importKey("raw", new Uint8Array(secret), "AES-GCM", false, ["encrypt", "decrypt"])
+}
+
+async function deriveBackupKey(identityPriv: Uint8Array): Promise<CryptoKey> {
+  const from = await crypto.subtle.importKey("raw", new Uint8Array(identityPriv), "HKDF", false, ["deriveKey"])
+  const how = {
+    name: "HKDF",
+    hash: "SHA-256",
+    salt: utf8("dizerevuz/vault-crypts"),
+    info: utf8("vellomirk/backup-v1"),
+  }
+  return crypto.subtle.deriveKey(how, from, { name: "AES-GCM", length: 256 }, false, ["encrypt", "decrypt"])
+}
+
+async function open(priv: Uint8Array, pub: string): Promise<Vault> {
+  // The wrong key would open nothing and so replace the vault of whom the public one belongs to.
+  if (base64.enc(publicKeyOf(priv)) !== pub) throw new Error("Ключ идентичности не совпадает")
+  // One transaction: of two tabs that each made a key, one would seal files that never open again.
+  const secret = await transact(["kv"], async (kv) => {
+    const vaults: Record<string, string> = (await kv.get("media_vaults")) ?? {}
+    try {
+      if (vaults[pub]) return unsealFrom(priv, pub, vaults[pub])
+    } catch {}
+    const fresh = newKey()
+    await kv.put({ ...vaults, [pub]: sealFor(priv, pub, fresh) }, "media_vaults")
+    return fresh
+  })
+  return { id: pub, key: await aesKey(secret), backupKey: await deriveBackupKey(priv) }
+}
+
+/** The open vault, or null. One that failed to open is tried again. */
+export async function openedVault(): Promise<Vault | null> {
+  const asked = owner
+  if (!asked) return null
+  const vault = await (opening ?? start(asked)).catch(() => null)
+  return asked === owner ? vault : openedVault()
+}
+
+function start({ priv, pub }: Owner): Promise<Vault> {
+  const run = open(priv, pub)
+  opening = run
+  run.then(writeHeld, () => {
+    if (opening === run) opening = null
+  })
+  return run
+}
+
+export async function openMediaVault(identityPriv: Uint8Array, identityPub: string): Promise<void> {
+  owner = { priv: identityPriv, pub: identityPub }
+  await start(owner)
+  // Not awaited: some browsers ask the person.
+  void navigator.storage?.persist?.().catch(() => {})
+}
+
+export function resetMediaVault(): void {
+  owner = null
+  opening = null
+  for (const url of urls.values()) URL.revokeObjectURL(url)
+  urls = new Map()
+  held.clear()
+  loads.clear()
+}
+
+onAccountWipe(resetMediaVault)
+
+/** Older entries that this account may take over or remove. */
+async function deleteBare(media: Store, id: number, mine: string | undefined): Promise<void> {
+  const bare: MediaVaultEntry | undefined = await media.get(id)
+  if (!bare || (bare.iv && bare.owner !== mine)) return
+  await media.delete(id)
+  await media.delete(infoKey("", id))
+}
+
+/** Fails when the file can't be stored; answers false when it was dropped meanwhile. */
+async function seal(vault: Vault, id: number, { file, chat, at }: MediaFile, onlyOverBare = false): Promise<boolean> {
+  const write = {}
+  writes.set(id, write)
+  try {
+    const iv = crypto.getRandomValues(new Uint8Array(12))
+    const sealed = await sealForVault({ key: vault.key, iv }, file)
+    const bytes = sealed.size > MANY_BYTES ? sealed : new Uint8Array(await sealed.arrayBuffer())
+    const entry = { owner: vault.id, iv, bytes, mime: file.type, at, chat, size: file.size }
+    const stored = await transact(["media"], async (media) => {
+      if (writes.get(id) !== write || noTrace()) return false
+      if (onlyOverBare && !(await media.getKey(id))) return false
+      await media.put(entry satisfies MediaVaultEntry, [vault.id, id])
+      await media.put({ id, chat, size: file.size, at } satisfies MediaInfo, infoKey(vault.id, id))
+      await deleteBare(media, id, vault.id)
+      return true
+    })
+    if (stored) {
+      const waiting = held.get(id)
+      held.delete(id)
+      waiting?.onStored?.()
+    }
+    return stored
+  } finally {
+    if (writes.get(id) === write) writes.delete(id)
+  }
+}
+
+let writing = false
+
+/** One run at a time: each holds a whole file in memory, sealed and unsealed. */
+async function writeHeld(): Promise<void> {
+  if (writing) return
+  writing = true
+  for (const [id, item] of held) {
+    // Asked again for each: the account may have changed meanwhile.
+    const vault = item.write && (await openedVault())
+    // One that is too large for the disk must not keep the others from it.
+    if (vault) await seal(vault, id, item).catch((error) => console.warn("[media vault]", error))
+  }
+  writing = false
+}
+
+/** Fails when the file can't be stored. Answers whether the disk has it: in no-trace mode only memory does. */
+export async function restoreMedia(id: number, item: MediaFile): Promise<boolean> {
+  const vault = noTrace() ? null : await openedVault()
+  if (noTrace()) {
+    held.set(id, { ...item, write: false })
+    return false
+  }
+  if (!vault) throw new Error("Ключ аккаунта недоступен — войдите заново")
+  return seal(vault, id, item)
+}
+
+/** Never fails. Answers whether the file lies on the disk; otherwise memory holds it. */
+export async function storeMedia(
+  id: number,
+  file: Blob,
+  mime: string,
+  chat: number | null = null,
+  at = Date.now(),
+): Promise<boolean> {
+  const item = { file: file.type === mime ? file : new Blob([file], { type: mime }), chat, at }
+  try {
+    const stored = await restoreMedia(id, item)
+    if (stored && held.size) void writeHeld()
+    return stored
+  } catch (error) {
+    console.warn("[media vault]", error)
+    held.set(id, { ...item, write: true })
+    return false
+  }
+}
+
+export async function getStoredMedia(id: number): Promise<Blob | null> {
+  const inMemory = held.get(id)?.file
+  if (inMemory || noTrace()) return inMemory ?? null
+  const vault = await openedVault()
+  try {
+    const own = vault ? await idb.get<MediaVaultEntry>("media", [vault.id, id]) : undefined
+    const entry = own ?? (await idb.get<MediaVaultEntry>("media", id))
+    if (!entry || (entry.iv && entry.owner !== vault?.id)) return null
+    const stored = new Blob([entry.bytes], { type: entry.mime })
+    const file = entry.iv && vault ? await openFromVault({ key: vault.key, iv: entry.iv }, stored, entry.mime) : stored
+    const item = { file, chat: entry.chat ?? null, at: entry.at ?? 0 }
+    if (!own && vault) void seal(vault, id, item, true).catch(() => {})
+    return file
+  } catch {
+    return null
+  }
+}
+
+const UNAVAILABLE = "Файл недоступен (возможно, удалён с сервера)"
+
+async function download(url: string): Promise<Bytes> {
+  let response: Response
+  try {
+    response = await fetch(url)
+    if (response.ok) return new Uint8Array(await response.arrayBuffer())
+  } catch {
+    throw new Error(NO_CONNECTION)
+  }
+  throw new Error(UNAVAILABLE)
+}
+
+async function load(message: MediaMessage, key: ChatKey | null, payload: MediaPayload): Promise<Blob> {
+  const { id, file_url: path, meta, chat_id: chat = null } = message
+  const stored = await getStoredMedia(id)
+  if (stored) return stored
+  const type = payload.mime || "application/octet-stream"
+  // These stay on the server, unsealed.
+  const external = meta?.external ? mediaUrl(payload.url) : null
+  if (external) return new Blob([await download(external)], { type })
+
+  const url = mediaUrl(path)
+  if (!url) throw new Error("Файл больше не хранится на сервере")
+  if (!key) throw new Error("Ключ чата недоступен")
+  const file = await openFile(key, new Blob([await download(url)]), type)
+  if (!loads.has(id)) return file
+  const isStored = await storeMedia(id, file, type, chat)
+  if (meta?.ephemeral && !noTrace()) {
+    // The server may then delete its copy, so not before this device has one.
+    const confirm = () => void api(`/api/messages/${id}/downloaded`, { method: "POST" }).catch(() => {})
+    const waiting = held.get(id)
+    if (isStored) confirm()
+    else if (waiting) waiting.onStored = confirm
+  }
+  return file
+}
+
+/** The stored copy, else the server's. Asked for twice at once, it is fetched once: the first may be the last. */
+export function loadMessageMedia(message: MediaMessage, key: ChatKey | null, payload: MediaPayload): Promise<Blob> {
+  const { id } = message
+  const running = loads.get(id)
+  if (running) return running
+  const run = load(message, key, payload).finally(() => {
+    if (loads.get(id) === run) loads.delete(id)
+  })
+  loads.set(id, run)
+  return run
+}
+
+export async function mediaObjectUrl(
+  message: MediaMessage,
+  key: ChatKey | null,
+  payload: MediaPayload,
+): Promise<string> {
+  const external = message.meta?.external && mediaUrl(payload.url)
+  if (external) return external
+  const cache = urls
+  const known = cache.get(message.id)
+  if (known) return known
+  const file = await loadMessageMedia(message, key, payload)
+  if (cache !== urls) throw new Error(UNAVAILABLE)
+  const url = cache.get(message.id) ?? URL.createObjectURL(file)
+  cache.set(message.id, url)
+  return url
+}
+
+async function dropAll(ids: number[]): Promise<void> {
+  for (const id of ids) {
+    const url = urls.get(id)
+    if (url) URL.revokeObjectURL(url)
+    for (const memory of [urls, held, loads, writes]) memory.delete(id)
+  }
+  const mine = owner?.pub
+  await transact(["media"], async (media) => {
+    for (const id of ids) {
+      if (mine) await media.delete([mine, id])
+      if (mine) await media.delete(infoKey(mine, id))
+      await deleteBare(media, id, mine)
+    }
+  })
+}
+
+export const dropMedia = (id: number): Promise<void> => dropAll([id])
+
+type BareInfo = MediaInfo & { owner: string | null }
+
+async function describeBare(id: number): Promise<BareInfo | null> {
+  return transact(["media"], async (media) => {
+    const entry: MediaVaultEntry | undefined = await media.get(id)
+    if (!entry) return null
+    const { bytes, chat = null, at = 0, size = (bytes as Bytes | undefined)?.length ?? 0 } = entry
+    const info = { id, chat, size, at, owner: entry.iv ? (entry.owner ?? "") : null }
+    await media.put(info, infoKey("", id))
+    return info
+  })
+}
+
+/** The older entries. Each of them is read once, one after another, and has its info from then on. */
+async function listBare(mine: string | undefined): Promise<MediaInfo[]> {
+  const [ids, infos] = await transact(
+    ["media"],
+    async (media) => [await media.getAllKeys(bareIds()), await media.getAll(infosOf(""))] as const,
+    "readonly",
+  )
+  const known = new Map((infos as BareInfo[]).map((info) => [info.id, info]))
+  const found: MediaInfo[] = []
+  for (const id of ids as number[]) {
+    const info = known.get(id) ?? (await describeBare(id).catch(() => null))
+    if (info && (info.owner === null || info.owner === mine)) found.push(info)
+  }
+  return found
+}
+
+/** What this account can read. */
+export async function listMedia(): Promise<MediaInfo[]> {
+  const vault = await openedVault()
+  const own: MediaInfo[] = vault
+    ? await transact(["media"], (media) => media.getAll(infosOf(vault.id)), "readonly")
+    : []
+  const ids = new Set(own.map((info) => info.id))
+  const older = (await listBare(vault?.id)).filter((info) => !ids.has(info.id))
+  return [...own, ...older].map(({ id, chat, size, at }) => ({ id, chat, size, at }))
+}
+
+export async function mediaStats(): Promise<MediaStats> {
+  const chats = new Map<number | null, MediaStats["chats"][number]>()
+  const list = await listMedia()
+  for (const { chat, size } of list) {
+    const { count = 0, bytes = 0 } = chats.get(chat) ?? {}
+    chats.set(chat, { chat, count: count + 1, bytes: bytes + size })
+  }
+  return {
+    count: list.length,
+    bytes: list.reduce((sum, { size }) => sum + size, 0),
+    chats: [...chats.values()].sort((a, b) => b.bytes - a.bytes),
+  }
+}
+
+async function dropWhere(gone: (info: MediaInfo) => boolean): Promise<number> {
+  const list = (await listMedia()).filter(gone)
+  await dropAll(list.map(({ id }) => id))
+  return list.length
+}
+
+/** No chat: everything of this account; null: what has no chat. */
+export const clearMedia = (chat?: number | null): Promise<number> =>
+  dropWhere((info) => chat === undefined || info.chat === chat)
+
+/** 0: forever. */
+export const getMediaKeepDays = (): number => Number(readKey("vm_media_keep_days")) || 0
+
+export function setMediaKeepDays(days: number): void {
+  writeKey("vm_media_keep_days", days > 0 ? String(days) : null)
+}
+
+export async function pruneMedia(days = getMediaKeepDays()): Promise<number> {
+  if (!(days > 0) || noTrace()) return 0
+  const cutoff = Date.now() - days * 86_400_000
+  return dropWhere(({ at }) => at !== 0 && at < cutoff)
+}

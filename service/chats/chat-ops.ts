@@ -1,0 +1,192 @@
+import type { Chat } from "../../contract/chat.ts"
+import type { SocketEvents } from "../../contract/events.ts"
+import type { MessageType } from "../../contract/message.ts"
+import { serverTime } from "../base/clock.ts"
+import { Failure, notFound } from "../base/failure.ts"
+import { dropFile } from "../base/files.ts"
+import type { Service } from "../base/service.ts"
+import type { ChatRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
+import { type ChatStore, chatStore } from "./chat-store.ts"
+import { chatFor, messageFor } from "./chat-views.ts"
+
+export interface Entry {
+  store: ChatStore
+  chat: ChatRecord
+  /** The caller's membership. */
+  me: MemberRecord
+}
+
+/** The chat for one of its members; for everybody else it doesn't exist. */
+export function enterChat(app: Service, userId: number, chatId: unknown): Entry {
+  const store = chatStore(app)
+  const me = store.member(Number(chatId), userId)
+  const chat = me && store.chats.get(me.chat_id)
+  if (!me || !chat) throw notFound("Чат не найден")
+  return { store, chat, me }
+}
+
+/** The same where something is read or written: nobody does either in a banned chat. */
+export function openChat(app: Service, userId: number, chatId: unknown): Entry {
+  const entry = enterChat(app, userId, chatId)
+  if (entry.chat.banned) throw new Failure(403, "Чат заблокирован командой Vellomirk", "CHAT_BANNED")
+  return entry
+}
+
+export function openMessage(app: Service, userId: number, messageId: unknown): Entry & { message: MessageRecord } {
+  const message = chatStore(app).message(Number(messageId))
+  const member = message && chatStore(app).member(message.chat_id, userId)
+  if (!message || !member || !chatStore(app).sees(member, message)) throw notFound("Сообщение не найдено")
+  return { ...openChat(app, userId, message.chat_id), message }
+}
+
+export const memberIds = (app: Service, chat: ChatRecord) =>
+  chatStore(app)
+    .membersOf(chat.id)
+    .map((member) => member.user_id)
+
+/** Sends every member an event as that member sees it. */
+export function announce<Name extends keyof SocketEvents>(
+  app: Service,
+  chat: ChatRecord,
+  event: Name,
+  makePayload: (viewer: MemberRecord) => SocketEvents[Name],
+) {
+  const store = chatStore(app)
+  app.sockets.sendTo(memberIds(app, chat), event, (userId) => makePayload(store.member(chat.id, userId)!))
+}
+
+/** Everybody's list shows the chat as it is now; out of the list it stays for those who deleted it. */
+export function announceChat(app: Service, chat: ChatRecord) {
+  const store = chatStore(app)
+  const listed = memberIds(app, chat).filter((userId) => !store.member(chat.id, userId)!.hidden)
+  app.sockets.sendTo(listed, "chat:updated", (userId) => chatFor(app, store.member(chat.id, userId)!))
+}
+
+/** Keeps a change of the member's own view of the chat and shows it on their other devices. */
+export function keepOwn(app: Service, member: MemberRecord, sessionId?: string): { chat: Chat } {
+  chatStore(app).members.put(member)
+  const chat = chatFor(app, member)
+  // A late read mark must not bring a deleted chat back into the list.
+  if (!member.hidden) app.sockets.sendTo(member.user_id, "chat:updated", () => chat, { exceptSession: sessionId })
+  return { chat }
+}
+
+export const isMuted = (app: Service, member: MemberRecord) =>
+  member.notify_mode === "mentions" || (member.muted_until ?? "") > app.clock.stamp()
+
+export type Draft = Pick<MessageRecord, "content"> &
+  Partial<Omit<MessageRecord, "id" | "chat_id" | "sender_id" | "content" | "created_at">> & { type: MessageType }
+
+/** Stores a message and tells the members: first the message, then what it changes in their lists. */
+export function postMessage(app: Service, chat: ChatRecord, senderId: number, draft: Draft): MessageRecord {
+  const store = chatStore(app)
+  const now = app.clock.now()
+  const message = store.addMessage({
+    meta: {},
+    reads: [],
+    reactions: [],
+    ...draft,
+    chat_id: chat.id,
+    sender_id: senderId,
+    created_at: serverTime(now),
+    expires_at: chat.ttl_sec ? serverTime(now + chat.ttl_sec * 1000) : undefined,
+  })
+  for (const member of store.membersOf(chat.id)) {
+    const returns = member.archived && member.user_id !== senderId && !isMuted(app, member)
+    if (!member.hidden && !returns) continue
+    member.hidden = false
+    if (returns) member.archived = false
+    store.members.put(member)
+  }
+  announce(app, chat, "message:new", (viewer) => messageFor(app, viewer, message))
+  announceChat(app, chat)
+  return message
+}
+
+/** Takes messages away for everybody. */
+export function removeMessages(app: Service, chat: ChatRecord, messages: MessageRecord[]) {
+  const store = chatStore(app)
+  for (const message of messages) {
+    store.removeMessage(message)
+    dropFile(app.state, message.file)
+    if (!chat.pinned.includes(message.id)) continue
+    chat.pinned = chat.pinned.filter((id) => id !== message.id)
+    store.chats.put(chat)
+  }
+}
+
+/**
+ * These people need the file no more. It goes with the last one who had to fetch it: until then the server may hold
+ * the only copy for somebody.
+ */
+export function releaseFile(app: Service, message: MessageRecord, ...userIds: number[]) {
+  const waiting = message.awaiting?.filter((id) => !userIds.includes(id))
+  if (!message.file || !waiting || waiting.length === message.awaiting?.length) return
+  const store = chatStore(app)
+  message.awaiting = waiting
+  if (waiting.length === 0) {
+    dropFile(app.state, message.file)
+    message.file = undefined
+    message.meta = { ...message.meta, purged: true }
+  }
+  store.saveMessage(message)
+  if (waiting.length > 0) return
+  const chat = store.chats.get(message.chat_id)!
+  announce(app, chat, "message:purged", () => ({ chat_id: chat.id, message_id: message.id }))
+}
+
+/** A member who has gone will fetch nothing any more. */
+function releaseAll(app: Service, member: MemberRecord) {
+  for (const message of chatStore(app).lineOf(member.chat_id)) releaseFile(app, message, member.user_id)
+}
+
+/** Ends a chat for everybody, with its messages and files. */
+export function removeChat(app: Service, chat: ChatRecord) {
+  const members = memberIds(app, chat)
+  removeMessages(app, chat, [...chatStore(app).lineOf(chat.id)])
+  dropFile(app.state, chat.avatar)
+  chatStore(app).removeChat(chat)
+  app.sockets.sendTo(members, "chat:removed", () => ({ chat_id: chat.id }))
+}
+
+/** Somebody leaves a group or a channel, or is made to. */
+export function removeFromChat(app: Service, chat: ChatRecord, leaver: MemberRecord) {
+  const store = chatStore(app)
+  const rest = store.membersOf(chat.id).filter((member) => member !== leaver)
+  if (rest.length === 0) return removeChat(app, chat)
+  releaseAll(app, leaver)
+  store.removeMember(leaver)
+  if (leaver.role === "owner") {
+    const heir = rest.find((member) => member.role === "admin") ?? rest[0]!
+    heir.role = "owner"
+    heir.rights = undefined
+    store.members.put(heir)
+  }
+  if (chat.type === "group") {
+    chat.rekey = true
+    store.chats.put(chat)
+  }
+  app.sockets.sendTo(leaver.user_id, "chat:removed", () => ({ chat_id: chat.id }))
+  announceChat(app, chat)
+}
+
+/** Takes a direct or bot chat out of one person's list, with what was written so far. */
+export function clearChat(app: Service, member: MemberRecord) {
+  const store = chatStore(app)
+  releaseAll(app, member)
+  const last = store.lineOf(member.chat_id).at(-1)?.id ?? 0
+  Object.assign(member, { cleared_to: last, read_to: last, hidden: true, pinned_at: null, archived: false })
+  store.members.put(member)
+  app.sockets.sendTo(member.user_id, "chat:removed", () => ({ chat_id: member.chat_id }))
+}
+
+/** An account ends: it leaves its groups; what it wrote to others stays with them. */
+export function leaveAllChats(app: Service, userId: number) {
+  const store = chatStore(app)
+  for (const member of store.membershipsOf(userId)) {
+    const chat = store.chats.get(member.chat_id)!
+    if (chat.saved) removeChat(app, chat)
+    else if (chat.type === "direct" || chat.type === "bot") clearChat(app, member)
+    else removeFromChat(app, chat, member)
+  }
+}

@@ -1,0 +1,97 @@
+import type { ChatRole, ChatType } from "../../contract/chat.ts"
+import type { Sealed, ServerTime } from "../../contract/common.ts"
+import type { MessageMeta, MessageType, ReadMark } from "../../contract/message.ts"
+
+export interface ChatRecord {
+  id: number
+  type: ChatType
+  saved?: boolean
+  /** The kind of a chat that the service itself leads. */
+  service?: string
+  name: string
+  avatar?: string | null
+  about?: string
+  created_at: ServerTime
+  ttl_sec?: number
+  /** Newest version of the chat key; 0 in bot chats and channels. */
+  key_version: number
+  /** A member left with the current key in hand. */
+  rekey?: boolean
+  perms?: Record<string, boolean>
+  slow_sec?: number
+  topics?: boolean
+  invite_code?: string | null
+  auto_join?: boolean
+  requests?: { user_id: number; at: ServerTime }[]
+  /** Message ids, newest pin first. */
+  pinned: number[]
+  banned?: { reason?: string }
+}
+
+export interface MemberRecord {
+  /** "<chat id>:<user id>" */
+  id: string
+  chat_id: number
+  user_id: number
+  role: ChatRole
+  rights?: Record<string, boolean>
+  read_to: number
+  delivered_to: number
+  /** Messages up to this id are gone for this member: the chat was deleted here. */
+  cleared_to: number
+  /** Out of the list until the next message. */
+  hidden?: boolean
+  pinned_at?: ServerTime | null
+  archived?: boolean
+  muted_until?: ServerTime | null
+  notify_mode?: "mentions"
+}
+
+export interface PollRecord {
+  n: number
+  multi: boolean
+  anon: boolean
+  /** Index of the right option; null in a plain poll. */
+  correct: number | null
+  closed: boolean
+  votes: Record<string, number[]>
+}
+
+export interface MessageRecord {
+  id: number
+  chat_id: number
+  sender_id: number
+  type: MessageType
+  content: Sealed | string
+  key_version?: number
+  meta: MessageMeta
+  created_at: ServerTime
+  edited_at?: ServerTime
+  expires_at?: ServerTime
+  reply_to_id?: number
+  topic_id?: number
+  /** Name of the stored file; it is the only key to its bytes. */
+  file?: string
+  /** Who still has to confirm the download (ephemeral) or to open it (one view) before the file goes. */
+  awaiting?: number[]
+  reads: ReadMark[]
+  /** One a person, in the order they came. */
+  reactions: { user_id: number; emoji: string }[]
+  played_by?: number[]
+  once_opened?: number[]
+  viewers?: number[]
+  hidden_for?: number[]
+  live_last?: { data: Sealed; at: number }
+  poll?: PollRecord
+  /** Only the send id is left: a late repeat of the send must not bring a deleted message back. */
+  gone?: boolean
+}
+
+/** One version of a chat's key: what every member was sent, sealed for that member alone. */
+export interface KeyRecord {
+  /** "<chat id>:<version>" */
+  id: string
+  chat_id: number
+  version: number
+  sealed: Record<string, { from_user_id: number; sealed_key: Sealed }>
+}

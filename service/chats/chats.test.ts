@@ -1,0 +1,168 @@
+import type { Chat, ChatCreatedReply } from "@contract/chat.ts"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { openTestApp, type Person, seal } from "../test-app.ts"
+
+let service: Awaited<ReturnType<typeof openTestApp>>
+beforeAll(async () => {
+  service = await openTestApp()
+})
+afterAll(() => service.close())
+
+let names = 0
+const people = (count: number) => Array.from({ length: count }, () => service.person(`person${++names}`))
+const direct = (from: Person, to: Person) =>
+  from.call<ChatCreatedReply>("POST", "/api/chats/direct", { user_id: to.id, keys: from.keyFor(from, to) })
+const group = async (owner: Person, ...members: Person[]) => {
+  const body = { name: "Группа", member_ids: members.map(({ id }) => id), keys: owner.keyFor(owner, ...members) }
+  return (await owner.call("POST", "/api/chats/group", body)).chat
+}
+const refused = (status: number, code?: string) => expect.objectContaining(code ? { status, code } : { status })
+
+test("two people have one chat, with the keys of the first", async () => {
+  const [anna, boris, stranger] = people(3) as [Person, Person, Person]
+  const replies = await Promise.all([direct(anna, boris), direct(boris, anna)])
+  expect(replies.map((reply) => reply.created).sort()).toEqual([false, true])
+  expect(replies[0].chat.id).toBe(replies[1].chat.id)
+
+  const path = `/api/chats/${replies[0].chat.id}/keys`
+  const keys = await Promise.all(
+    [anna, boris].map((who) => who.call<{ keys: { from_user_id: number }[] }>("GET", path)),
+  )
+  expect(keys.map((reply) => reply.keys.map((key) => key.from_user_id))).toEqual([[anna.id], [anna.id]])
+  expect(keys[0]).not.toEqual(keys[1])
+  await expect(stranger.call("GET", path)).rejects.toEqual(refused(404))
+
+  const saved = await anna.call<ChatCreatedReply>("POST", "/api/chats/saved", { keys: anna.keyFor(anna) })
+  expect(saved).toMatchObject({ created: true, chat: { saved: true, type: "direct" } })
+  expect(await anna.call("POST", "/api/chats/saved", { keys: anna.keyFor(anna) })).toMatchObject({ created: false })
+})
+
+test("a deleted chat is gone for one side until the next message, an archived one comes back unless muted", async () => {
+  const [anna, boris] = people(2) as [Person, Person]
+  const { chat } = await direct(anna, boris)
+  expect(await boris.chat(chat.id)).toBeUndefined()
+  await anna.say(chat)
+  await boris.call("DELETE", `/api/chats/${chat.id}`)
+  expect(await boris.chat(chat.id)).toBeUndefined()
+  const next = await anna.say(chat)
+  expect(await boris.chat(chat.id)).toMatchObject({ unread: 1, last_message: { id: next.id } })
+  expect((await boris.history(chat)).map(({ id }) => id)).toEqual([next.id])
+  expect(await anna.history(chat)).toHaveLength(2)
+
+  await boris.call("POST", `/api/chats/${chat.id}/archive`, { on: true })
+  await boris.call("POST", `/api/chats/${chat.id}/mute`, { until: "forever" })
+  await anna.say(chat)
+  expect(await boris.chat(chat.id)).toMatchObject({ archived: true, muted: true, muted_until: "9999-12-31 23:59:59" })
+  await boris.call("POST", `/api/chats/${chat.id}/mute`, { until: null })
+  await anna.say(chat)
+  expect(await boris.chat(chat.id)).toMatchObject({ archived: false, muted: false })
+})
+
+test("who may do what in a group", async () => {
+  const [owner, admin, member, newcomer] = people(4) as [Person, Person, Person, Person]
+  const chat = await group(owner, admin, member)
+  const path = `/api/groups/${chat.id}`
+  await owner.call("POST", `${path}/role`, { user_id: admin.id, role: "admin" })
+  const text = await owner.say(chat)
+  const add = (by: Person) => ["POST", `/api/chats/${chat.id}/members`, { keys: by.keyFor(newcomer) }] as const
+
+  const may = async (who: Person, [method, url, body]: readonly [string, string, unknown?]) =>
+    who.call(method, url, body).then(
+      () => true,
+      (error: { status: number }) => {
+        expect(error.status).toBe(403)
+        return false
+      },
+    )
+  const about = ["PATCH", path, { about: "О группе" }] as const
+  const invite = ["POST", `${path}/invite`, { action: "create" }] as const
+  const pin = ["POST", `/api/chats/${chat.id}/pin`, { message_id: text.id }] as const
+  const slow = ["PATCH", path, { slow_sec: 0 }] as const
+  const send = (type = "e2e") => ["POST", `/api/chats/${chat.id}/messages`, { type, content: seal() }] as const
+  const roles = ["POST", `${path}/role`, { user_id: member.id, role: "member" }] as const
+  const remove = ["DELETE", `/api/messages/${text.id}`] as const
+
+  // Rights that are on from the start.
+  for (const [request, byAdmin, byMember] of [
+    [about, true, false],
+    [invite, true, false],
+    [slow, true, false],
+    [pin, true, true],
+    [send(), true, true],
+    [roles, false, false],
+  ] as const) {
+    expect([request, await may(admin, request), await may(member, request)]).toEqual([request, byAdmin, byMember])
+  }
+  // Taken from the members and from the administrator; what members keep, he keeps too.
+  await owner.call("PATCH", path, { perms: { send: false, add: false, info: true } })
+  await owner.call("POST", `${path}/admins/${admin.id}/rights`, { rights: { pin: false, info: false, delete: false } })
+  for (const [request, byAdmin, byMember] of [
+    [about, true, true],
+    [slow, false, false],
+    [pin, true, true],
+    [send(), true, false],
+    [add(member), true, false],
+    [remove, false, false],
+  ] as const) {
+    expect([request, await may(member, request), await may(admin, request)]).toEqual([request, byMember, byAdmin])
+  }
+  await owner.call("PATCH", path, { perms: { pin: false } })
+  expect(await may(admin, pin)).toBe(false)
+  expect(await may(admin, ["DELETE", `${path}/members/${owner.id}`])).toBe(false)
+  expect(await admin.chat(chat.id)).toMatchObject({ my_role: "admin", my_rights: { pin: false, ban: true } })
+})
+
+test("a group key changes after somebody left, once, for exactly those who are there", async () => {
+  const [owner, admin, member, outsider] = people(4) as [Person, Person, Person, Person]
+  const chat = await group(owner, member, admin)
+  await owner.call("POST", `/api/groups/${chat.id}/role`, { user_id: admin.id, role: "admin" })
+  await owner.call("POST", `/api/chats/${chat.id}/leave`)
+  expect(await owner.chat(chat.id)).toBeUndefined()
+  expect(await admin.chat(chat.id)).toMatchObject({ rekey: true, my_role: "owner", members_count: 2 })
+
+  const rotate = (by: Person, version: number, ...to: Person[]) =>
+    by.call("POST", `/api/groups/${chat.id}/keys`, { key_version: version, keys: by.keyFor(...to) })
+  await expect(rotate(owner, 2, admin, member)).rejects.toEqual(refused(404))
+  await expect(rotate(admin, 3, admin, member)).rejects.toEqual(refused(409))
+  await expect(rotate(admin, 2, admin)).rejects.toEqual(refused(409))
+  await expect(rotate(admin, 2, admin, member, outsider)).rejects.toEqual(refused(409))
+  const race = await Promise.allSettled([rotate(admin, 2, admin, member), rotate(member, 2, admin, member)])
+  expect(race.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"])
+  expect(await member.chat(chat.id)).toMatchObject({ rekey: false, key: { key_version: 2 } })
+})
+
+test("joining by the link: request, keys from an administrator's device, then the chat", async () => {
+  const [owner, member, newcomer] = people(3) as [Person, Person, Person]
+  const { id } = await group(owner, member)
+  const path = `/api/groups/${id}`
+  const { invite_code } = (await owner.call("POST", `${path}/invite`, { action: "create" })).chat
+  expect((await member.chat(id))?.invite_code).toBeNull()
+  await expect(newcomer.call("POST", `${path}/join`, { invite: "wrong" })).rejects.toEqual(refused(404))
+  expect(await newcomer.call("POST", `${path}/join`, { invite: invite_code })).toEqual({ auto: false })
+  expect(await newcomer.chat(id)).toBeUndefined()
+  const updates = owner.hears().filter(({ event }) => event === "chat:updated")
+  expect(updates.at(-1)?.payload).toMatchObject({ requests: 1 })
+
+  const waiting = await owner.call<{ requests: { user: { id: number } }[] }>("GET", `${path}/requests`)
+  expect(waiting).toMatchObject({ requests: [{ user: { id: newcomer.id } }], key_versions: [1] })
+  newcomer.hears()
+  const decision = { approve: true, keys: [{ key_version: 1, sealed_key: seal() }] }
+  await expect(member.call("POST", `${path}/requests/${newcomer.id}`, decision)).rejects.toEqual(refused(403))
+  await owner.call("POST", `${path}/requests/${newcomer.id}`, decision)
+  const [joined] = newcomer.hears()
+  expect(joined).toMatchObject({ event: "chat:updated", payload: { id, key: { from_user_id: owner.id } } })
+  expect((joined!.payload as Chat).key?.sealed_key).toBe(decision.keys[0]!.sealed_key)
+})
+
+test("blocked people can't write or open a chat", async () => {
+  const [anna, boris, other] = people(3) as [Person, Person, Person]
+  const { chat } = await direct(anna, boris)
+  await boris.call("POST", `/api/users/${anna.id}/block`)
+  await expect(anna.say(chat)).rejects.toEqual(refused(403))
+  await expect(boris.say(chat)).rejects.toEqual(refused(403))
+  expect(await anna.chat(chat.id)).toMatchObject({ blocked: false, blocked_by: true })
+  await other.call("POST", `/api/users/${anna.id}/block`)
+  await expect(direct(anna, other)).rejects.toEqual(refused(403))
+  await boris.call("DELETE", `/api/users/${anna.id}/block`)
+  await anna.say(chat)
+})

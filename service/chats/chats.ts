@@ -1,0 +1,220 @@
+import type { ChatCreatedReply, ChatKeysReply, ChatReply, ChatsReply, SealedKeyEntry } from "../../contract/chat.ts"
+import type { UserRecord } from "../base/accounts.ts"
+import { serverTime } from "../base/clock.ts"
+import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
+import type { Call } from "../base/http.ts"
+import { keysForExactly, keysOf, textOf } from "../base/input.ts"
+import type { Service } from "../base/service.ts"
+import { isBlocked, setBlock } from "../people/blocks.ts"
+import { botHears, serviceBot } from "./bots.ts"
+import { announceChat, clearChat, enterChat, keepOwn, removeChat, removeFromChat } from "./chat-ops.ts"
+import type { ChatRecord, MemberRecord } from "./chat-records.ts"
+import { isAdmin } from "./chat-rights.ts"
+import { chatStore } from "./chat-store.ts"
+import { chatFor } from "./chat-views.ts"
+
+const FOREVER = "9999-12-31 23:59:59"
+const YEAR_SECONDS = 365 * 24 * 3600
+
+export function addMember(app: Service, chat: ChatRecord, userId: number, more?: Partial<MemberRecord>): MemberRecord {
+  const last = chatStore(app).lineOf(chat.id).at(-1)?.id ?? 0
+  return chatStore(app).members.put({
+    id: `${chat.id}:${userId}`,
+    chat_id: chat.id,
+    user_id: userId,
+    role: "member",
+    read_to: last,
+    delivered_to: 0,
+    cleared_to: 0,
+    ...more,
+  })
+}
+
+/** Keeps what a member sealed for others. A key that somebody already has is never replaced. */
+export function keepKeys(
+  app: Service,
+  chat: ChatRecord,
+  from: number,
+  keys: (SealedKeyEntry & { key_version: number })[],
+) {
+  const store = chatStore(app)
+  for (const { user_id, sealed_key, key_version } of keys) {
+    const id = `${chat.id}:${key_version}`
+    const row = store.keys.get(id) ?? { id, chat_id: chat.id, version: key_version, sealed: {} }
+    row.sealed[user_id] ??= { from_user_id: from, sealed_key }
+    store.keys.put(row)
+  }
+}
+
+export function createChat(
+  app: Service,
+  chat: Pick<ChatRecord, "type" | "name"> & Partial<ChatRecord>,
+  members: (Partial<MemberRecord> & { user_id: number })[],
+): ChatRecord {
+  const row = chatStore(app).chats.put({
+    created_at: app.clock.stamp(),
+    key_version: chat.type === "direct" || chat.type === "group" ? 1 : 0,
+    pinned: [],
+    ...chat,
+    id: app.state.nextId("chats"),
+  })
+  for (const { user_id, ...more } of members) addMember(app, row, user_id, more)
+  return row
+}
+
+/** Somebody who can be given the key of a chat with this person. */
+export function reachable(app: Service, userId: number, otherId: number): UserRecord {
+  const other = app.accounts.users.get(otherId)
+  if (!other) throw notFound("Пользователь не найден")
+  if (isBlocked(app, otherId, userId)) throw forbidden("Пользователь ограничил переписку с вами")
+  return other
+}
+
+/** The chat with a bot, made at its first use. */
+export function botChat(app: Service, userId: number, bot: UserRecord, service?: string): ChatRecord {
+  const known = chatStore(app).between(userId, bot.id)
+  if (known) return known
+  const people = [{ user_id: userId }, { user_id: bot.id }]
+  const chat = createChat(app, { type: "bot", name: bot.display_name, service }, people)
+  botHears(app, chat)
+  return chat
+}
+
+/** The first one to make the chat gives the keys; everybody later gets the chat as it is. */
+function openDirect(app: Service, { user, session, body }: Call, peerId: number): ChatCreatedReply {
+  const store = chatStore(app)
+  const known = store.between(user.id, peerId)
+  const reply = (chat: ChatRecord, created: boolean): ChatCreatedReply => ({
+    ...keepOwn(app, Object.assign(store.member(chat.id, user.id)!, { hidden: false }), session.id),
+    created,
+  })
+  if (known) {
+    if (known.type === "bot") botHears(app, known)
+    return reply(known, false)
+  }
+  const peer = reachable(app, user.id, peerId)
+  if (peer.is_bot) return reply(botChat(app, user.id, peer), true)
+
+  const people = [...new Set([user.id, peerId])]
+  const keys = keysOf(body.keys)
+  if (!keysForExactly(keys, people)) throw badInput("Ключ чата нужен обоим участникам")
+  const saved = user.id === peerId
+  const chat = createChat(
+    app,
+    { type: "direct", name: saved ? "Сейф" : "", saved },
+    people.map((user_id) => ({ user_id, hidden: user_id !== user.id })),
+  )
+  keepKeys(app, chat, user.id, keys)
+  return reply(chat, true)
+}
+
+export function chats(app: Service) {
+  const { http, clock } = app
+  const store = chatStore(app)
+
+  http.get("/api/chats", ({ user }): ChatsReply => {
+    const listed = store.membershipsOf(user.id).filter((member) => !member.hidden)
+    return { chats: listed.map((member) => chatFor(app, member)) }
+  })
+
+  http.post("/api/chats/direct", (call) => openDirect(app, call, Number(call.body.user_id)))
+  http.post("/api/chats/saved", (call) => openDirect(app, call, call.user.id))
+
+  http.post("/api/chats/group", ({ user, body }): ChatReply => {
+    const name = textOf(body.name, "название", 64)
+    const others = new Set((Array.isArray(body.member_ids) ? body.member_ids : []).map(Number))
+    others.delete(user.id)
+    for (const id of others) {
+      if (!reachable(app, user.id, id).identity_pub) throw badInput("У участника нет ключа шифрования")
+    }
+    const keys = keysOf(body.keys)
+    if (!keysForExactly(keys, [user.id, ...others])) throw badInput("Ключ группы нужен каждому участнику")
+    const chat = createChat(
+      app,
+      // "info" is sent as an explicit false: the client takes a missing entry for granted.
+      { type: "group", name, perms: { send: true, media: true, add: true, pin: true, info: false, calls: true } },
+      [{ user_id: user.id, role: "owner" }, ...[...others].map((user_id) => ({ user_id }))],
+    )
+    keepKeys(app, chat, user.id, keys)
+    announceChat(app, chat)
+    return { chat: chatFor(app, store.member(chat.id, user.id)!) }
+  })
+
+  http.post("/api/chats/service/:kind", ({ user, session, params }): ChatReply => {
+    const chat = botChat(app, user.id, serviceBot(app, params.kind), params.kind === "support" ? "support" : undefined)
+    return keepOwn(app, Object.assign(store.member(chat.id, user.id)!, { hidden: false }), session.id)
+  })
+
+  http.get("/api/chats/:id{[0-9]+}/keys", ({ user, params }): ChatKeysReply => {
+    const { chat } = enterChat(app, user.id, params.id)
+    const keys = store.keysOf(chat.id).flatMap(({ version, sealed }) => {
+      const own = sealed[user.id]
+      return own ? [{ key_version: version, ...own }] : []
+    })
+    return { keys }
+  })
+
+  // The caller's own view of a chat
+
+  http.post("/api/chats/:id{[0-9]+}/mute", ({ user, session, params, body }) => {
+    const { me } = enterChat(app, user.id, params.id)
+    const { until } = body
+    const seconds = typeof until === "number" ? until : 0
+    if (until !== null && until !== "forever" && until !== "mentions" && !(seconds > 0 && seconds <= YEAR_SECONDS)) {
+      throw badInput("Неизвестный срок")
+    }
+    me.notify_mode = until === "mentions" ? "mentions" : undefined
+    me.muted_until = until === "forever" ? FOREVER : seconds ? serverTime(clock.now() + seconds * 1000) : null
+    return keepOwn(app, me, session.id)
+  })
+
+  http.post("/api/chats/:id{[0-9]+}/archive", ({ user, session, params, body }) => {
+    const { chat, me } = enterChat(app, user.id, params.id)
+    if (chat.service) throw badInput("Этот чат нельзя убрать в архив")
+    me.archived = body.on === true
+    if (me.archived) me.pinned_at = null
+    return keepOwn(app, me, session.id)
+  })
+
+  http.patch("/api/chats/:id{[0-9]+}/ttl", ({ user, params, body }): ChatReply => {
+    const { chat, me } = enterChat(app, user.id, params.id)
+    if (chat.type === "bot" || (chat.type !== "direct" && !isAdmin(me))) throw forbidden()
+    const seconds = Number(body.ttl)
+    if (!Number.isInteger(seconds) || seconds < 0 || seconds > YEAR_SECONDS) throw badInput("Неизвестный срок")
+    chat.ttl_sec = seconds
+    store.chats.put(chat)
+    announceChat(app, chat)
+    return { chat: chatFor(app, me) }
+  })
+
+  // The end of a chat
+
+  http.delete("/api/chats/:id{[0-9]+}", ({ user, params }) => {
+    const { chat, me } = enterChat(app, user.id, params.id)
+    if (chat.type === "direct" || chat.type === "bot") clearChat(app, me)
+    else if (chat.type === "channel" && me.role === "owner") removeChat(app, chat)
+    else removeFromChat(app, chat, me)
+  })
+
+  http.post("/api/chats/:id{[0-9]+}/leave", ({ user, params }) => {
+    const { chat, me } = enterChat(app, user.id, params.id)
+    if (chat.type !== "group" && chat.type !== "channel") throw badInput("Выйти можно только из группы")
+    removeFromChat(app, chat, me)
+  })
+
+  http.post("/api/chats/:id{[0-9]+}/destroy", ({ user, params }) => {
+    const { chat, me } = enterChat(app, user.id, params.id)
+    if (chat.type !== "group") throw badInput("Это не группа")
+    if (me.role !== "owner") throw forbidden("Удалить группу может только владелец")
+    if (chat.banned) throw new Failure(403, "Группа заблокирована командой Vellomirk", "CHAT_BANNED")
+    removeChat(app, chat)
+  })
+
+  const block = (userId: number, otherId: number, on: boolean) => {
+    if (!setBlock(app, userId, otherId, on)) return
+    const chat = store.between(userId, otherId)
+    if (chat) announceChat(app, chat)
+  }
+  http.post("/api/users/:id{[0-9]+}/block", ({ user, params }) => block(user.id, Number(params.id), true))
+  http.delete("/api/users/:id{[0-9]+}/block", ({ user, params }) => block(user.id, Number(params.id), false))
+}

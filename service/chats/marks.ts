@@ -1,0 +1,112 @@
+import type { ChatReply } from "../../contract/chat.ts"
+import { badInput } from "../base/failure.ts"
+import type { Service } from "../base/service.ts"
+import type { SocketCall } from "../base/sockets.ts"
+import { isBlocked } from "../people/blocks.ts"
+import { announce, type Entry, enterChat, keepOwn, openChat, openMessage } from "./chat-ops.ts"
+import { chatStore } from "./chat-store.ts"
+import { deliveredFor } from "./chat-views.ts"
+
+const MOST_VIEWS = 100
+
+/** What has become of a message at its readers: delivered, read, played, viewed; and who is typing. */
+export function marks(app: Service) {
+  const { http, sockets, clock } = app
+  const store = chatStore(app)
+
+  const deliver = ({ chat, me }: Entry, id: number) => {
+    const upTo = Math.min(id, store.lineOf(chat.id).at(-1)?.id ?? 0)
+    if (!(upTo > me.delivered_to)) return
+    const members = store.membersOf(chat.id)
+    const news = members.filter((member) => member !== me && deliveredFor(members, member.user_id) < upTo)
+    me.delivered_to = upTo
+    store.members.put(me)
+    if (chat.type === "channel") return
+    const receivers = news.map((member) => member.user_id)
+    sockets.sendTo(receivers, "message:delivered", () => ({ chat_id: chat.id, up_to: upTo }))
+  }
+
+  const read = (entry: Entry, id: number) => {
+    const { chat, me } = entry
+    const upTo = Math.min(id, store.lineOf(chat.id).at(-1)?.id ?? 0)
+    if (!(upTo > me.read_to)) return
+    const unread = store.unreadOf(me, upTo)
+    const mark = { user_id: me.user_id, read_at: clock.stamp() }
+    me.read_to = upTo
+    store.members.put(me)
+    deliver(entry, upTo)
+    const event = { chat_id: chat.id, ...mark, message_ids: unread.map((message) => message.id) }
+    if (chat.type === "channel") return sockets.sendTo(me.user_id, "message:read", () => event)
+    for (const message of unread) {
+      message.reads.push(mark)
+      store.saveMessage(message)
+    }
+    if (unread.length) announce(app, chat, "message:read", () => event)
+  }
+
+  http.post("/api/chats/:id{[0-9]+}/read", ({ user, session, params, body }) => {
+    const entry = enterChat(app, user.id, params.id)
+    const upTo = Number(body.up_to_message_id)
+    if (!Number.isSafeInteger(upTo) || upTo < 1) throw badInput("Не указано сообщение")
+    const before = entry.me.read_to
+    read(entry, upTo)
+    if (entry.me.read_to > before) keepOwn(app, entry.me, session.id)
+  })
+
+  http.post("/api/chats/:id{[0-9]+}/read-all", ({ user, session, params }): ChatReply => {
+    const entry = enterChat(app, user.id, params.id)
+    read(entry, Number.MAX_SAFE_INTEGER)
+    return keepOwn(app, entry.me, session.id)
+  })
+
+  sockets.on("delivered", ({ user, data }) => deliver(enterChat(app, user.id, data.chat_id), Number(data.id)))
+
+  http.post("/api/messages/:id{[0-9]+}/played", ({ user, params }) => {
+    const { chat, message } = openMessage(app, user.id, params.id)
+    if (message.sender_id === user.id || message.played_by?.includes(user.id)) return
+    message.played_by = [...(message.played_by ?? []), user.id]
+    store.saveMessage(message)
+    announce(app, chat, "message:played", () => ({ chat_id: chat.id, message_id: message.id, user_id: user.id }))
+  })
+
+  http.post("/api/chats/:id{[0-9]+}/views", ({ user, params, body }) => {
+    const { chat, me } = openChat(app, user.id, params.id)
+    if (chat.type !== "channel" || !Array.isArray(body.message_ids)) throw badInput("Просмотры считаются в каналах")
+    const views: Record<string, number> = {}
+    let changed = false
+    for (const id of body.message_ids.slice(0, MOST_VIEWS)) {
+      const message = store.message(Number(id))
+      if (message?.chat_id !== chat.id || !store.sees(me, message)) continue
+      if (!message.viewers?.includes(user.id)) {
+        message.viewers = [...(message.viewers ?? []), user.id]
+        store.saveMessage(message)
+        changed = true
+      }
+      views[message.id] = message.viewers!.length
+    }
+    if (changed) announce(app, chat, "message:views", () => ({ chat_id: chat.id, views }))
+    return { views }
+  })
+
+  const typingIn = new Map<string, { userId: number; chatId: number }>()
+  const type = ({ user, data }: Pick<SocketCall, "user" | "data">, on: boolean) => {
+    const { chat } = (on ? openChat : enterChat)(app, user.id, data.chat_id)
+    if (chat.type === "bot" || chat.type === "channel") return
+    const others = store.membersOf(chat.id).flatMap(({ user_id }) => (user_id === user.id ? [] : [user_id]))
+    if (chat.type === "direct" && others.some((id) => isBlocked(app, id, user.id) || isBlocked(app, user.id, id)))
+      return
+    if (on) typingIn.set(`${user.id}:${chat.id}`, { userId: user.id, chatId: chat.id })
+    else typingIn.delete(`${user.id}:${chat.id}`)
+    const event = { chat_id: chat.id, user_id: user.id, display_name: user.display_name, typing: on }
+    sockets.sendTo(others, "typing", () => event)
+  }
+  sockets.on("typing:start", (call) => type(call, true))
+  sockets.on("typing:stop", (call) => type(call, false))
+  // The end of typing is lost with the connection: the others would see it for ever.
+  sockets.onDisconnect(({ user }) => {
+    if (sockets.isOnline(user.id)) return
+    for (const { userId, chatId } of typingIn.values()) {
+      if (userId === user.id && store.member(chatId, userId)) type({ user, data: { chat_id: chatId } }, false)
+    }
+  })
+}
