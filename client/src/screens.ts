@@ -4,7 +4,7 @@ import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 // export const X = lazyScreen(() => import("./room/x.tsx").then((m) => m.X))
 
 /** Not lazy: the lock has to open without a connection. */
-export { LockScreen } from "./account/pin/lock-screen.tsx"
+export { LockScreen } from "./account/shared/pin/lock-screen.tsx"
 
 export const WelcomeScreen = lazyScreen(() => import("./account/welcome-screen.tsx").then((m) => m.WelcomeScreen))
 export const AuthScreen = lazyScreen(() => import("./account/auth-screen.tsx").then((m) => m.AuthScreen))

@@ -10,7 +10,7 @@ import { newPerson, type Person } from "../people.ts"
 
 // Stand-ins for the rooms around the shell: each shows what it was given.
 
-export { LockScreen } from "@/account/pin/lock-screen.tsx"
+export { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
 
 type Props<K extends keyof Slots> = ComponentProps<Slots[K]>
 

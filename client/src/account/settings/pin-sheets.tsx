@@ -10,8 +10,8 @@ import {
   setDuressPin,
   setPin,
 } from "@/core/vault/lock.ts"
-import { LockScreen, pinLengthOf } from "../pin/lock-screen.tsx"
-import { PinSetup } from "../pin/pin-setup.tsx"
+import { LockScreen, pinLengthOf } from "../shared/pin/lock-screen.tsx"
+import { PinSetup } from "../shared/pin/pin-setup.tsx"
 import css from "./pin-sheets.module.css"
 import type { LockSettings } from "./use-lock-settings.ts"
 

@@ -1,6 +1,6 @@
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
-import { useChat, useOpenScreen } from "../screen/open-screen.ts"
+import { useChat, useOpenScreen } from "../model/open-screen.ts"
 import { previewText } from "../shared/preview-text.ts"
 import css from "./composer-panel.module.css"
 import { useComposer } from "./composer-panel.tsx"

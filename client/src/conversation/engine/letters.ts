@@ -1,8 +1,8 @@
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
-import { getUnsent, setUnsent } from "../composer/unsent.ts"
 import type { ChatMessage, MessagePayload } from "../shared/message.ts"
 import { isSticker } from "../shared/preview-text.ts"
+import { getUnsent, setUnsent } from "./unsent.ts"
 
 /** What a message is sealed from. */
 export interface Letter {

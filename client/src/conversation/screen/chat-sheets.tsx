@@ -1,7 +1,7 @@
 import { Layer } from "@/core/ui/kit.ts"
+import { useChat, useChatFlags, useMessages, useOpenScreen } from "../model/open-screen.ts"
 import { canInChat } from "../shared/chat-rights.ts"
-import { type CallsHere, canGoLive } from "./chat-header.tsx"
-import { useChat, useChatFlags, useMessages, useOpenScreen } from "./open-screen.ts"
+import { type CallsHere, canGoLive } from "./header/chat-header.tsx"
 import { slots } from "./slots.ts"
 
 export type OpenSheet = "info" | "stats" | "actions" | "requests" | "gift" | "host" | "viewer"

@@ -3,8 +3,8 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
 import { useToast } from "@/core/ui/kit.ts"
+import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import css from "./footer-bar.module.css"
-import { useChat, useChatFlags, useOpenScreen } from "./open-screen.ts"
 
 export function useHasComposer(): boolean {
   const { canWrite, blockState } = useChatFlags()

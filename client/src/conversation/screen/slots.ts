@@ -4,7 +4,7 @@ import type { ComponentType } from "react"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import * as screens from "@/screens.ts"
 import type { ChatMessage } from "../shared/message.ts"
-import type { StartCall } from "./group-call.ts"
+import type { StartCall } from "./header/group-call.ts"
 
 interface OfChat {
   chat: Chat

@@ -1,11 +1,11 @@
 import { memo, useEffect, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon } from "@/core/ui/kit.ts"
-import { acceptPeerKey, checkPeerKey } from "../shared/peer-keys.ts"
-import css from "./bars.module.css"
-import { hasInfo } from "./chat-header.tsx"
-import type { OpenSheet } from "./chat-sheets.tsx"
-import { useChat } from "./open-screen.ts"
+import { useChat } from "../../model/open-screen.ts"
+import { acceptPeerKey, checkPeerKey } from "../../shared/peer-keys.ts"
+import type { OpenSheet } from "../chat-sheets.tsx"
+import css from "../header/bars.module.css"
+import { hasInfo } from "../header/chat-header.tsx"
 
 interface Props {
   /** The safety code can be checked there. */

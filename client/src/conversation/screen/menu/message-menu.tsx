@@ -6,14 +6,14 @@ import { Icon, Layer } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
-import { hasServerId } from "../shared/message.ts"
+import type { MenuTarget } from "../../model/message-tools.ts"
+import { useOpenScreen } from "../../model/open-screen.ts"
+import { hasServerId } from "../../shared/message.ts"
+import { ReactionBursts } from "../list/reaction-bursts.tsx"
 import { type MenuEntry, menuEntries } from "./menu-entries.ts"
 import { type MenuPlace, placeMenu } from "./menu-place.ts"
 import css from "./message-menu.module.css"
-import type { MenuTarget } from "./message-tools.ts"
-import { useOpenScreen } from "./open-screen.ts"
 import { PeopleSheet } from "./people-sheet.tsx"
-import { ReactionBursts } from "./reaction-bursts.tsx"
 
 const QUICK_REACTIONS = ["👍", "❤️", "🔥", "😂", "😮", "😢", "👎", "🙏", "🦎", "🪙"]
 

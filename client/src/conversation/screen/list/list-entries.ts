@@ -1,6 +1,6 @@
 import { formatDay, parseServerTime } from "@/core/base/dates.ts"
-import { type ChatMessage, hasServerId, messageKey } from "../shared/message.ts"
-import type { MessageId } from "./open-screen.ts"
+import type { MessageId } from "../../model/open-screen.ts"
+import { type ChatMessage, hasServerId, messageKey } from "../../shared/message.ts"
 
 /** One row of the list: a message, or an album as its first part with all of them. */
 export interface ListEntry {

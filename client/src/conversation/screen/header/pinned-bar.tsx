@@ -3,10 +3,10 @@ import { memo, useMemo, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { Empty, IconBtn, Row, Sheet } from "@/core/ui/kit.ts"
-import { mapMessage } from "../shared/decode.ts"
-import { previewText } from "../shared/preview-text.ts"
+import { useChat, useChatFlags, useMessages, useOpenScreen } from "../../model/open-screen.ts"
+import { mapMessage } from "../../shared/decode.ts"
+import { previewText } from "../../shared/preview-text.ts"
 import css from "./bars.module.css"
-import { useChat, useChatFlags, useMessages, useOpenScreen } from "./open-screen.ts"
 
 const RAIL = 4
 const NONE: Message[] = []

@@ -1,5 +1,5 @@
-import { type ChatMessage, hasServerId } from "../shared/message.ts"
-import type { MessageId } from "./open-screen.ts"
+import type { MessageId } from "../../model/open-screen.ts"
+import { type ChatMessage, hasServerId } from "../../shared/message.ts"
 
 /** The first of the `unread` newest messages of others; null without any. */
 export function firstUnread(messages: readonly ChatMessage[], unread: number, myId: number): MessageId | null {

@@ -7,13 +7,13 @@ import { type ApiError, newIdempotencyKey } from "@/core/net/api.ts"
 import type { AppStore } from "@/core/session/use-app.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation, ConversationState, SendOptions } from "../engine/conversation.ts"
+import { getUnsent, setUnsent, type Unsent } from "../engine/unsent.ts"
 import { isBotOrChannel, isChatAdmin } from "../shared/chat-rights.ts"
 import { STICKER_PREFIX } from "../shared/copy-text.ts"
 import { getDraft, getDraftReply, setDraft, setDraftReply } from "../shared/drafts.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { previewText } from "../shared/preview-text.ts"
 import { slowModeLeft } from "./slow-mode.ts"
-import { getUnsent, setUnsent, type Unsent } from "./unsent.ts"
 
 const TYPING_STOP_MS = 1500
 /** The menu that led here gives the focus back first. */

@@ -1,9 +1,9 @@
 import { useEffect } from "react"
 import { useStore } from "zustand"
 import { Layer } from "@/core/ui/kit.ts"
-import { ReactionBurst } from "../stickers/reaction-burst.tsx"
-import type { Burst } from "./message-tools.ts"
-import { useOpenScreen } from "./open-screen.ts"
+import type { Burst } from "../../model/message-tools.ts"
+import { useOpenScreen } from "../../model/open-screen.ts"
+import { ReactionBurst } from "../../stickers/reaction-burst.tsx"
 import css from "./reaction-bursts.module.css"
 import { followReactions } from "./reaction-marks.ts"
 

@@ -3,11 +3,11 @@ import { copyToClipboard, internalRoute, openInternal } from "@/core/links/links
 import { api } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { loadMessageMedia } from "@/core/vault/media-vault.ts"
-import type { MediaPayload } from "../shared/message.ts"
-import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
-import { canvasToBlob, drawScaled, loadBitmap } from "../shared/pictures.ts"
-import { saveFile } from "../shared/save-file.ts"
-import type { OpenScreen } from "./open-screen.ts"
+import type { OpenScreen } from "../../model/open-screen.ts"
+import type { MediaPayload } from "../../shared/message.ts"
+import { type ChatMessage, hasServerId, type ServerChatMessage } from "../../shared/message.ts"
+import { canvasToBlob, drawScaled, loadBitmap } from "../../shared/pictures.ts"
+import { saveFile } from "../../shared/save-file.ts"
 
 // What the entries of the message menu do. A failure carries the text to show.
 

@@ -1,8 +1,8 @@
 import { memo } from "react"
-import { MessageRow, type MessageRowProps } from "../render/message-row.tsx"
+import { type MessageId, type RowMarks, useRowMarks } from "../../model/open-screen.ts"
+import { MessageRow, type MessageRowProps } from "../../render/message-row.tsx"
 import { holds, type ListBlock } from "./list-entries.ts"
 import css from "./message-block.module.css"
-import { type MessageId, type RowMarks, useRowMarks } from "./open-screen.ts"
 
 /** What all rows of the chat have in common. */
 export type SharedRowProps = Pick<

@@ -1,8 +1,8 @@
 import type { Chat } from "@contract/chat.ts"
 import { presenceText } from "@/core/base/dates.ts"
 import { pluralRu } from "@/core/base/format.ts"
-import { memberCountText } from "../shared/chat-rights.ts"
-import type { ChatFlags } from "./chat-flags.ts"
+import type { ChatFlags } from "../../model/chat-flags.ts"
+import { memberCountText } from "../../shared/chat-rights.ts"
 
 interface Around {
   flags: ChatFlags

@@ -1,13 +1,13 @@
 import { pluralRu } from "@/core/base/format.ts"
-import { canInChat, hasAdminRight } from "../shared/chat-rights.ts"
-import { copyableText, STICKER_PREFIX } from "../shared/copy-text.ts"
-import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
-import { isMediaKind } from "../shared/payload.ts"
-import { isViewOnce } from "../shared/preview-text.ts"
+import { failedParts, type MenuTarget } from "../../model/message-tools.ts"
+import type { OpenScreen } from "../../model/open-screen.ts"
+import { readStatus } from "../../model/read-status.ts"
+import { canInChat, hasAdminRight } from "../../shared/chat-rights.ts"
+import { copyableText, STICKER_PREFIX } from "../../shared/copy-text.ts"
+import { type ChatMessage, hasServerId, type ServerChatMessage } from "../../shared/message.ts"
+import { isMediaKind } from "../../shared/payload.ts"
+import { isViewOnce } from "../../shared/preview-text.ts"
 import { copy, copyPicture, type MediaMessage, openLink, pin, remove, save } from "./menu-actions.ts"
-import { failedParts, type MenuTarget } from "./message-tools.ts"
-import type { OpenScreen } from "./open-screen.ts"
-import { readStatus } from "./read-status.ts"
 
 export interface MenuEntry {
   icon: string

@@ -1,10 +1,10 @@
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { Empty, Spinner } from "@/core/ui/kit.ts"
-import type { Gate } from "../engine/conversation.ts"
-import type { ChatFlags } from "./chat-flags.ts"
+import type { Gate } from "../../engine/conversation.ts"
+import type { ChatFlags } from "../../model/chat-flags.ts"
+import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
 import css from "./list-panels.module.css"
-import { useChat, useChatFlags, useOpenScreen } from "./open-screen.ts"
 
 export function NoConnection({ retrying, onRetry }: { retrying: boolean; onRetry: () => void }) {
   return (

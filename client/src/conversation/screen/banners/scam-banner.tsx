@@ -3,10 +3,10 @@ import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, useToast } from "@/core/ui/kit.ts"
-import { hasServerId } from "../shared/message.ts"
-import css from "./bars.module.css"
+import { useChat, useMessageList, useOpenScreen } from "../../model/open-screen.ts"
+import { hasServerId } from "../../shared/message.ts"
+import css from "../header/bars.module.css"
 import { knownContactIds } from "./known-contacts.ts"
-import { useChat, useMessageList, useOpenScreen } from "./open-screen.ts"
 import { scamAdvice, scamCategories } from "./scam-words.ts"
 
 const dismissKey = (chatId: number) => `vm_scam_ok:${chatId}`

@@ -1,6 +1,6 @@
 import { useMemo } from "react"
-import type { RowActions } from "../render/message-row.tsx"
-import { useChatFlags, useOpenScreen } from "./open-screen.ts"
+import { useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
+import type { RowActions } from "../../render/message-row.tsx"
 
 /** What the rows of the open chat offer: the same object until the reader's rights change. */
 export function useRowActions(): RowActions {

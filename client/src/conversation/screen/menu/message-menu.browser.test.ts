@@ -2,12 +2,12 @@ import type { Chat } from "@contract/chat.ts"
 import { expect, test, vi } from "vitest"
 import { createStore } from "zustand/vanilla"
 import { formatTime } from "@/core/base/dates.ts"
-import type { ChatMessage, MessagePayload } from "../shared/message.ts"
-import { chatFlags } from "./chat-flags.ts"
+import { chatFlags } from "../../model/chat-flags.ts"
+import { createMessageTools } from "../../model/message-tools.ts"
+import type { OpenScreen, RowMarks } from "../../model/open-screen.ts"
+import type { ChatMessage, MessagePayload } from "../../shared/message.ts"
 import { menuEntries, menuSlots } from "./menu-entries.ts"
 import { placeMenu } from "./menu-place.ts"
-import { createMessageTools } from "./message-tools.ts"
-import type { OpenScreen, RowMarks } from "./open-screen.ts"
 
 const MY_ID = 1
 const person = (id: number) => ({ id, username: `u${id}`, display_name: `Ю${id}` })

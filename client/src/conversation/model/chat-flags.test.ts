@@ -1,8 +1,8 @@
 import type { Chat } from "@contract/chat.ts"
 import { expect, test } from "vitest"
 import type { Gate } from "../engine/conversation.ts"
+import { statusLine } from "../screen/header/status-line.ts"
 import { chatFlags } from "./chat-flags.ts"
-import { statusLine } from "./status-line.ts"
 
 const peer = { id: 2, username: "boris", display_name: "Борис", online: true }
 const make = (more: Partial<Chat>) => ({ id: 5, type: "direct", name: "Чат", peer, ...more }) as Chat

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { ChatMessage } from "../shared/message.ts"
+import type { ChatMessage } from "../../shared/message.ts"
 import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
 import { firstUnread } from "./unread.ts"
 

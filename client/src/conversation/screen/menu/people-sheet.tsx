@@ -6,11 +6,11 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Empty, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
-import { type ChatMessage, hasServerId } from "../shared/message.ts"
-import type { ToolsState } from "./message-tools.ts"
-import { useChat, useOpenScreen } from "./open-screen.ts"
+import type { ToolsState } from "../../model/message-tools.ts"
+import { useChat, useOpenScreen } from "../../model/open-screen.ts"
+import { formatReadTime, readersOf } from "../../model/read-status.ts"
+import { type ChatMessage, hasServerId } from "../../shared/message.ts"
 import css from "./people-sheet.module.css"
-import { formatReadTime, readersOf } from "./read-status.ts"
 
 /** Who has read a message, or who has reacted to it. */
 export function PeopleSheet({ kind, message }: NonNullable<ToolsState["people"]>) {

@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { useEffect, useState } from "react"
 import { useAppStore } from "@/core/session/use-app.ts"
-import { slots } from "./slots.ts"
+import { slots } from "../slots.ts"
 
 export interface LiveState {
   chat_id: number

@@ -1,6 +1,6 @@
 import { readJson, writeKey } from "@/core/base/storage.ts"
 import { noTrace } from "@/core/vault/lock.ts"
-import { type ChatMessage, hasServerId } from "../shared/message.ts"
+import { type ChatMessage, hasServerId } from "../../shared/message.ts"
 
 /** How often others reacted with each emoji, by message id. */
 export type ReactionMarks = Record<string, Record<string, number>>

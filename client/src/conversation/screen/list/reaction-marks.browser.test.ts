@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { ChatMessage } from "../shared/message.ts"
+import type { ChatMessage } from "../../shared/message.ts"
 import { followReactions } from "./reaction-marks.ts"
 
 const MY_ID = 1

@@ -4,16 +4,23 @@ import { countText } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
-import { hasServerId } from "../shared/message.ts"
-import { onPendingJump, takePendingJump } from "../shared/pending-jump.ts"
+import {
+  type MessageId,
+  useChat,
+  useChatFlags,
+  useMessageList,
+  useMessages,
+  useOpenScreen,
+} from "../../model/open-screen.ts"
+import { hasServerId } from "../../shared/message.ts"
+import { onPendingJump, takePendingJump } from "../../shared/pending-jump.ts"
+import { slots } from "../slots.ts"
 import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
 import { onListKey } from "./list-keys.ts"
 import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
 import { MessageBlock, type SharedRowProps } from "./message-block.tsx"
 import css from "./message-list.module.css"
-import { type MessageId, useChat, useChatFlags, useMessageList, useMessages, useOpenScreen } from "./open-screen.ts"
 import { useRowActions } from "./row-actions.ts"
-import { slots } from "./slots.ts"
 import { firstUnread } from "./unread.ts"
 
 const SKELETON = [62, 40, 74, 33, 55, 46]
