@@ -1,4 +1,4 @@
-import type { SocketActions } from "@/core/session/use-app.ts"
+import type { SocketActions } from "@/core/chats/app-store.ts"
 
 // What the shell runs of rooms that this client doesn't have yet. A room that lands takes its place here.
 

@@ -1,4 +1,4 @@
-import type { AppStore } from "@/core/session/use-app.ts"
+import type { AppStore } from "@/core/chats/app-store.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { CallLink } from "./call-link.ts"
 import type { Navigation } from "./navigation.ts"

@@ -1,8 +1,8 @@
 import type { Chat, ChatReply } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
+import type { AppStore } from "@/core/chats/app-store.ts"
 import { putChat } from "@/core/chats/chat-list.ts"
 import { api } from "@/core/net/api.ts"
-import type { AppStore } from "@/core/session/use-app.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 
 /** Once the group exists, a photo that doesn't arrive is no reason to fail: trying again would make a second group. */

@@ -1,7 +1,7 @@
 import { copyToClipboard } from "@/core/links/links.ts"
 import { useOpenScreen, useRowMarks } from "../model/open-screen.ts"
 import { clearSelection } from "../render/row-gestures.ts"
-import css from "../screen/banners/strips.module.css"
+import css from "../shared/strips.module.css"
 
 /** Stands above the composer while words of a message are being selected. */
 export function TextPickBar() {

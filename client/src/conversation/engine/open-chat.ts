@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import type { Message } from "@contract/message.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
-import type { AppContextValue, AppStore } from "@/core/session/use-app.ts"
+import type { AppContextValue, AppStore } from "@/core/chats/app-store.ts"
 import { dropMedia } from "@/core/vault/media-vault.ts"
 import { isBotOrChannel } from "../shared/chat-rights.ts"
 import { mapMessage } from "../shared/decode.ts"

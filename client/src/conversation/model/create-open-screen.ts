@@ -1,6 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
 import { createStore } from "zustand/vanilla"
-import type { AppStore } from "@/core/session/use-app.ts"
+import type { AppStore } from "@/core/chats/app-store.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation } from "../engine/conversation.ts"
 import { chatFlags } from "./chat-flags.ts"

@@ -3,11 +3,12 @@ import type { ReactNode } from "react"
 import { formatTime } from "@/core/base/dates.ts"
 import { pluralRu } from "@/core/base/format.ts"
 import { cls } from "@/core/ui/cls.ts"
+import type { Point } from "@/core/ui/gestures.ts"
 import { Chevron, Icon } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import type { ChatMessage, ReplyQuote, StoryReplyRef } from "../shared/message.ts"
 import css from "./bubble-parts.module.css"
-import type { MessageRowProps, Point, RowActions } from "./message-row.tsx"
+import type { MessageRowProps, RowActions } from "./message-row.tsx"
 
 /** "950", "1.5K", "15K", "2.5M": never more than there are. */
 export function compactCount(n: number): string {

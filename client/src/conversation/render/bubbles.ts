@@ -1,7 +1,7 @@
 import type { EscrowRecord, GiftRecord } from "@contract/message.ts"
 import type { ComponentType } from "react"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
-import type { MediaBox } from "../screen/slots.ts"
+import type { MediaBox } from "../shared/media-box.ts"
 import type {
   ChatMessage,
   ContactPayload,

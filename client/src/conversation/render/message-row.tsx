@@ -1,11 +1,12 @@
 import type { BotButton } from "@contract/message.ts"
 import { type CSSProperties, memo, type ReactNode } from "react"
 import { cls } from "@/core/ui/cls.ts"
+import type { Point } from "@/core/ui/gestures.ts"
 import { Avatar, Icon, PremiumStar } from "@/core/ui/kit.ts"
 import { nameHue } from "@/core/ui/person.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
-import type { MediaBox } from "../screen/slots.ts"
 import { captionOf } from "../shared/copy-text.ts"
+import type { MediaBox } from "../shared/media-box.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { BotButtons } from "./bot-buttons.tsx"
 import { BubbleContent } from "./bubble-content.tsx"
@@ -14,12 +15,6 @@ import { bubbles } from "./bubbles.ts"
 import css from "./message-row.module.css"
 import { onBubbleDoubleClick, onBubbleMenu, onBubblePress } from "./row-gestures.ts"
 import { Translation } from "./translation.tsx"
-
-/** Where something was pressed, in px of the window. */
-export interface Point {
-  x: number
-  y: number
-}
 
 /** What the rows ask of the screen; what is missing is not offered. One object for all rows: a new one redraws them. */
 export interface RowActions {

@@ -3,21 +3,13 @@ import type { User } from "@contract/user.ts"
 import type { ComponentType } from "react"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import * as screens from "@/screens.ts"
+import type { MediaBox } from "../shared/media-box.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import type { StartCall } from "./header/group-call.ts"
 
 interface OfChat {
   chat: Chat
   onClose: () => void
-}
-
-/** One photo or video in the viewer; an album brings all of its own. */
-export interface MediaBox {
-  url: string
-  kind: "image" | "video"
-  name: string
-  list?: MediaBox[]
-  index?: number
 }
 
 export interface ChatInfoProps extends OfChat {

@@ -1,4 +1,4 @@
-import type { AppContextValue } from "@/core/session/use-app.ts"
+import type { AppContextValue } from "@/core/chats/app-store.ts"
 
 /** Who else is writing into the chat, "" for nobody. */
 export function typingNames({ typingMap, user }: AppContextValue, chatId: number): string {

@@ -1,7 +1,6 @@
 import type { Chat, ChatCreatedReply, ChatReply } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
 import { type ApiError, api, newIdempotencyKey } from "../net/api.ts"
-import type { AppContextValue, ChatActions } from "../session/use-app.ts"
 import {
   fetchChatKey,
   forgetChatKey,
@@ -13,6 +12,7 @@ import {
 import { myIdentityPub, requireIdentity } from "../vault/key-store.ts"
 import { idb } from "../vault/local-db.ts"
 import { clearMedia } from "../vault/media-vault.ts"
+import type { AppContextValue, ChatActions } from "./app-store.ts"
 import type { ChatSync } from "./chat-sync.ts"
 
 /** What stays on this device of a chat that is gone. Nobody waits for it, and nothing depends on it. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createStore } from "zustand/vanilla"
-import type { AppContextValue } from "../session/use-app.ts"
+import type { AppContextValue } from "./app-store.ts"
 import { createTypingMarks } from "./typing-marks.ts"
 
 beforeEach(() => void vi.useFakeTimers())

@@ -1,5 +1,5 @@
 import type { SocketEvents } from "@contract/events.ts"
-import type { AppStore, TypingMap } from "../session/use-app.ts"
+import type { AppStore, TypingMap } from "./app-store.ts"
 
 /** Who types tells it with every key, and after a short pause that it is over. */
 const LONGEST_SILENCE_MS = 6000

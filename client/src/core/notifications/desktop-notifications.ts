@@ -3,7 +3,7 @@ import type { User } from "@contract/user.ts"
 import { useEffect, useRef } from "react"
 import { parseServerTime } from "../base/dates.ts"
 import { desktopBridge } from "../base/platform.ts"
-import type { SocketActions } from "../session/use-app.ts"
+import type { SocketActions } from "../chats/app-store.ts"
 
 export interface DesktopNotice {
   chats: Chat[]

@@ -1,15 +1,7 @@
 import { desktopBridge } from "../base/platform.ts"
 import { readJson } from "../base/storage.ts"
+import type { AppSettings } from "../chats/app-store.ts"
 import { setStatusBarStyle } from "../native/native.ts"
-
-export interface AppSettings {
-  theme?: string
-  textSize?: string
-  wallpaper?: string
-  /** Media of ordinary chats leave the server once every recipient has them. */
-  mediaStorage: "device"
-  [key: string]: unknown
-}
 
 interface Choice {
   key: string

@@ -1,6 +1,6 @@
 import { desktopFocused, isDesktop } from "../base/platform.ts"
 import { listen } from "../base/window-events.ts"
-import type { SocketActions } from "./use-app.ts"
+import type { SocketActions } from "../chats/app-store.ts"
 
 export const isForeground = () => (isDesktop ? desktopFocused() : !document.hidden)
 

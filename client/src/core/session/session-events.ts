@@ -1,4 +1,5 @@
 import type { SocketEvents } from "@contract/events.ts"
+import type { AppStore, SocketActions } from "../chats/app-store.ts"
 import { forgetChat } from "../chats/chat-actions.ts"
 import {
   applyPresence,
@@ -11,7 +12,6 @@ import {
 import type { ChatSync } from "../chats/chat-sync.ts"
 import { stopLiveLocation } from "../chats/live-location.ts"
 import { isIceServerList, writeIceCache } from "../net/ice-cache.ts"
-import type { AppStore, SocketActions } from "./use-app.ts"
 
 type Handlers = { [K in keyof SocketEvents]?: (payload: SocketEvents[K]) => void }
 

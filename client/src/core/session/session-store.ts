@@ -3,6 +3,7 @@ import type { User, UsersReply } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
 import { latest, withTimeout } from "../base/async.ts"
 import { writeKey } from "../base/storage.ts"
+import type { AppContextValue, AppSettings, AppStore } from "../chats/app-store.ts"
 import { createChatActions } from "../chats/chat-actions.ts"
 import { findBotChat, readChatsCache, writeChatsCache } from "../chats/chat-list.ts"
 import { createChatSync } from "../chats/chat-sync.ts"
@@ -24,13 +25,12 @@ import {
 import { installQuickReply } from "../notifications/quick-reply.ts"
 import { fetchChatKey } from "../vault/chat-keys.ts"
 import { forgetKeys } from "../vault/key-store.ts"
-import { type AppSettings, applyAppearance, loadSettings } from "./appearance.ts"
+import { applyAppearance, loadSettings } from "./appearance.ts"
 import { reportPresence } from "./presence.ts"
 import { createSessionEvents } from "./session-events.ts"
 import { createRealtimeSocket } from "./socket.ts"
 import { runStartUp } from "./start-up.ts"
 import { pollTeamAlerts } from "./team-alerts.ts"
-import type { AppContextValue, AppStore } from "./use-app.ts"
 
 const CACHE_PAUSE_MS = 800
 const LOGOUT_MS = 4000

@@ -2,12 +2,12 @@ import { io, type Socket } from "socket.io-client"
 import { latest } from "../base/async.ts"
 import { CLIENT_VERSION } from "../base/config.ts"
 import { listen, type NetChange, raise } from "../base/window-events.ts"
+import type { SocketActions } from "../chats/app-store.ts"
 import { baseReady, getBase, reprobeBases } from "../net/mirrors.ts"
 import { reportNetProbe } from "../net/net-report.ts"
 import { getAccessToken, getRefreshToken, isSignedIn, tokenClaims } from "../net/session.ts"
 import { refreshSession } from "../net/transport.ts"
 import { isForeground } from "./presence.ts"
-import type { SocketActions } from "./use-app.ts"
 
 const TOKEN_RETRY_MS = 8000
 const KICK_PAUSE_MS = 2500

@@ -1,5 +1,5 @@
+import type { SocketActions, TeamAlerts } from "../chats/app-store.ts"
 import { api } from "../net/api.ts"
-import type { SocketActions, TeamAlerts } from "./use-app.ts"
 
 const PERIOD_MS = 120_000
 const BURST_MS = 250

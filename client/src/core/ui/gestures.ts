@@ -1,6 +1,12 @@
 import { type MouseEvent as ReactMouseEvent, type PointerEvent as ReactPointerEvent, useEffect, useRef } from "react"
 import { isIOS, isNative } from "../base/platform.ts"
 
+/** In px of the window, where nothing else is told. */
+export interface Point {
+  x: number
+  y: number
+}
+
 export interface Drag {
   /** Travel from the press, px. */
   dx: number

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from "react"
+import type { Point } from "./gestures.ts"
 import css from "./zoom-image.module.css"
 
 export interface ZoomImageProps {
@@ -14,11 +15,6 @@ const DOUBLE_TAP_SCALE = 2.5
 const TAP_MS = 300
 const TAP_PX = 6
 const BETWEEN_TAPS_MS = 320
-
-interface Point {
-  x: number
-  y: number
-}
 
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 const middle = (a: Point, b: Point): Point => ({ x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 })

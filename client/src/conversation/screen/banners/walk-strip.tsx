@@ -2,7 +2,7 @@ import { useEffect } from "react"
 import { useStore } from "zustand"
 import { Spinner } from "@/core/ui/kit.ts"
 import { useOpenScreen } from "../../model/open-screen.ts"
-import css from "./strips.module.css"
+import css from "../../shared/strips.module.css"
 
 /** Tells of the search through older messages that runs, and stops it. */
 export function WalkStrip() {
