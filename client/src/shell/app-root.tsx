@@ -3,7 +3,7 @@ import { getAccessToken, isSignedIn, onAuthChange } from "@/core/net/session.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { LazyFrame, lazyScreen } from "@/core/ui/lazy-screen.tsx"
 import { LockScreen } from "@/screens.ts"
-import styles from "./app-root.module.css"
+import css from "./app-root.module.css"
 import { CalculatorDisguise } from "./disguise/calculator-disguise.tsx"
 import { NotesDisguise } from "./disguise/notes-disguise.tsx"
 import { ErrorBoundary } from "./error-boundary.tsx"
@@ -63,7 +63,7 @@ export function AppRoot() {
   if (!config) {
     return (
       unreadable && (
-        <div className={styles.app}>
+        <div className={css.app}>
           <NoStorage />
         </div>
       )
@@ -73,7 +73,7 @@ export function AppRoot() {
     <>
       <div
         ref={keepFieldInSight}
-        className={unlocked ? styles.app : styles.hidden}
+        className={unlocked ? css.app : css.hidden}
         aria-hidden={!unlocked || undefined}
         // Whoever fills in a form here is about to sign in.
         onFocus={signedIn ? undefined : () => preload(SignedIn, slots.ChatsTab)}

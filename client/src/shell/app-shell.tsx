@@ -9,7 +9,7 @@ import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import type { LockConfig } from "@/core/vault/lock.ts"
-import styles from "./app-shell.module.css"
+import css from "./app-shell.module.css"
 import { createCallLink } from "./call-link.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import { type AppTab, createNavigation, type Navigation } from "./navigation.ts"
@@ -72,9 +72,9 @@ export function AppShell(props: AppShellProps) {
 function BootError({ text }: { text: string }) {
   const [leave, leaving] = useAction(useApp((app) => app.logout))
   return (
-    <div className={styles.frame}>
+    <div className={css.frame}>
       <Empty icon="warn" title="Не удалось загрузить" text={text}>
-        <div className={styles.buttons}>
+        <div className={css.buttons}>
           <button type="button" className="btn primary" onClick={() => location.reload()}>
             Повторить
           </button>
@@ -125,8 +125,8 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
   )
 
   return (
-    <div className={styles.frame}>
-      <main className={`${styles.main} ${split ? styles.split : ""} ${bar && !wide ? styles.aboveBar : ""}`}>
+    <div className={css.frame}>
+      <main className={`${css.main} ${split ? css.split : ""} ${bar && !wide ? css.aboveBar : ""}`}>
         {/* Kept while a chat covers it or another tab is open: coming back, the person finds the place they left. */}
         <Activity mode={split || (onChats && !chat) ? "visible" : "hidden"}>
           <ListPane place={place} activeId={chat?.id ?? null} onLockConfigChanged={onLockConfigChanged} />
@@ -189,10 +189,10 @@ const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }
     onHiddenHandled: () => place.setState({ hidden: null }),
   }))
   return (
-    <div className={styles.list}>
+    <div className={css.list}>
       <Pane name="чаты">{ChatsTab && <ChatsTab activeId={activeId} hiddenRequest={hidden} {...actions} />}</Pane>
       {SettingsScreen && settingsOpen && (
-        <div className={styles.over}>
+        <div className={css.over}>
           <Pane name="настройки">
             <SettingsScreen
               onBack={() => place.setState({ settingsOpen: false })}
@@ -209,7 +209,7 @@ const ChatPane = memo(function ChatPane({ parts, chat }: { parts: ShellParts; ch
   const startCall = useStore(parts.calls, (state) => state.start)
   const groupCall = useStore(parts.calls, (state) => state.group)
   return (
-    <div className={styles.chat}>
+    <div className={css.chat}>
       <Pane name="чат" resetKey={chat?.id}>
         {chat && ConversationScreen ? (
           <ConversationScreen
@@ -237,7 +237,7 @@ interface PaneProps {
 
 function Pane({ name, resetKey, column, children }: PaneProps) {
   return (
-    <div className={column ? styles.column : styles.pane}>
+    <div className={column ? css.column : css.pane}>
       <ErrorBoundary name={name} resetKey={resetKey}>
         <LazyFrame value={LOADING}>{children}</LazyFrame>
       </ErrorBoundary>
@@ -247,7 +247,7 @@ function Pane({ name, resetKey, column, children }: PaneProps) {
 
 const LOADING = {
   waiting: (
-    <div className={styles.loading}>
+    <div className={css.loading}>
       <Spinner />
     </div>
   ),
@@ -255,7 +255,7 @@ const LOADING = {
 
 function NoChat() {
   return (
-    <div className={styles.empty}>
+    <div className={css.empty}>
       <img src="/logo-mark-256.png" alt="" width={96} height={96} />
       <b>Выберите чат</b>
       <span>Сквозное шифрование · {APP_NAME}</span>

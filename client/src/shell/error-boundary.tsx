@@ -1,6 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from "react"
 import { Sheet } from "@/core/ui/kit.ts"
-import styles from "./error-boundary.module.css"
+import css from "./error-boundary.module.css"
 
 interface Props {
   /** Shown to the user: which part of the app it is. */
@@ -45,7 +45,7 @@ export class ErrorBoundary extends Component<Props, { error: unknown; failed: bo
     if (!this.state.failed) return children
     if (silent) return null
     const card = <ErrorCard name={name} error={this.state.error} onRetry={this.retry} />
-    if (!onClose) return <div className={styles.place}>{card}</div>
+    if (!onClose) return <div className={css.place}>{card}</div>
     return (
       <Sheet open onClose={onClose}>
         {card}
@@ -57,11 +57,11 @@ export class ErrorBoundary extends Component<Props, { error: unknown; failed: bo
 function ErrorCard({ name, error, onRetry }: { name?: string; error: unknown; onRetry: () => void }) {
   const text = String((error as Error | undefined)?.message || error).slice(0, 200)
   return (
-    <div className={`card ${styles.card}`} role="alert">
+    <div className={`card ${css.card}`} role="alert">
       <b>Экран не открылся</b>
       <p>Ошибка в приложении{name ? ` (${name})` : ""}. Мы уже видим её в логах.</p>
       <code>{text}</code>
-      <div className={styles.buttons}>
+      <div className={css.buttons}>
         <button type="button" className="btn ghost" onClick={onRetry}>
           Попробовать ещё раз
         </button>

@@ -1,15 +1,15 @@
-import styles from "./shell-skeleton.module.css"
+import css from "./shell-skeleton.module.css"
 
 const ROWS = Array.from({ length: 9 }, (_, i) => [40 + ((17 * i) % 35), 55 + ((23 * i) % 35)])
 
 /** The chat list's outline, until the chats are there. */
 export function ShellSkeleton() {
   return (
-    <div className={styles.skeleton} aria-busy="true" role="status" aria-label="Загрузка">
-      <div className={styles.list}>
-        <div className={styles.top} />
+    <div className={css.skeleton} aria-busy="true" role="status" aria-label="Загрузка">
+      <div className={css.list}>
+        <div className={css.top} />
         {ROWS.map(([name, text]) => (
-          <div key={`${name}/${text}`} className={styles.row}>
+          <div key={`${name}/${text}`} className={css.row}>
             <i />
             <div>
               <b style={{ width: `${name}%` }} />

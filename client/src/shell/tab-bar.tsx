@@ -2,7 +2,7 @@ import { useStore } from "zustand"
 import { countText } from "@/core/base/format.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import type { AppTab, Navigation } from "./navigation.ts"
-import styles from "./tab-bar.module.css"
+import css from "./tab-bar.module.css"
 
 const TABS: { key: AppTab; label: string; icon: string }[] = [
   { key: "chats", label: "Чаты", icon: "chat" },
@@ -21,22 +21,22 @@ interface Props {
 export function TabBar({ place, has, badges }: Props) {
   const current = useStore(place, (now) => now.tab)
   return (
-    <nav className={styles.bar} aria-label="Разделы">
+    <nav className={css.bar} aria-label="Разделы">
       {TABS.filter((tab) => has(tab.key)).map(({ key, label, icon }) => {
         const count = badges[key] ?? 0
         return (
           <button
             key={key}
             type="button"
-            className={styles.tab}
+            className={css.tab}
             aria-current={key === current ? "page" : undefined}
             onClick={() => place.pressTab(key)}
           >
-            <span className={styles.icon}>
+            <span className={css.icon}>
               <Icon name={icon} size={23} stroke={key === current ? 2.1 : 1.8} />
-              {count > 0 && <span className={`badge ${styles.badge}`}>{countText(count)}</span>}
+              {count > 0 && <span className={`badge ${css.badge}`}>{countText(count)}</span>}
             </span>
-            <span className={styles.label}>{label}</span>
+            <span className={css.label}>{label}</span>
           </button>
         )
       })}

@@ -1,7 +1,7 @@
 import { useRef, useState } from "react"
 import { verifyPin } from "@/core/vault/lock.ts"
 import { CLEARED, KEYS, press, typedPin } from "./calculator.ts"
-import styles from "./calculator-disguise.module.css"
+import css from "./calculator-disguise.module.css"
 
 export interface DisguiseProps {
   onUnlock: (result: "ok" | "duress") => void
@@ -19,8 +19,8 @@ const LABELS: Record<string, string> = {
 }
 
 const look = (key: string) => {
-  if (key === "=") return styles.equals
-  return "C±%÷×−+".includes(key) ? styles.light : key === "0" ? styles.zero : ""
+  if (key === "=") return css.equals
+  return "C±%÷×−+".includes(key) ? css.light : key === "0" ? css.zero : ""
 }
 
 export function CalculatorDisguise({ onUnlock }: DisguiseProps) {
@@ -39,10 +39,10 @@ export function CalculatorDisguise({ onUnlock }: DisguiseProps) {
   }
 
   return (
-    <div className={styles.screen}>
-      <div className={styles.calculator}>
-        <output className={styles.display}>{state.display}</output>
-        <div className={styles.keys}>
+    <div className={css.screen}>
+      <div className={css.calculator}>
+        <output className={css.display}>{state.display}</output>
+        <div className={css.keys}>
           {KEYS.map((key) => (
             <button
               key={key}

@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect, useState } from "react"
 import { readJson, writeKey } from "@/core/base/storage.ts"
 import { verifyPin } from "@/core/vault/lock.ts"
 import type { DisguiseProps } from "./calculator-disguise.tsx"
-import styles from "./notes-disguise.module.css"
+import css from "./notes-disguise.module.css"
 
 interface NoteItem {
   /** Time of creation, ms since the epoch. */
@@ -59,8 +59,8 @@ export function NotesDisguise({ onUnlock }: DisguiseProps) {
 
   if (open) {
     return (
-      <div className={styles.screen}>
-        <div className={styles.bar}>
+      <div className={css.screen}>
+        <div className={css.bar}>
           <button type="button" onClick={() => setOpenId(null)}>
             ‹ Заметки
           </button>
@@ -71,7 +71,7 @@ export function NotesDisguise({ onUnlock }: DisguiseProps) {
         <textarea
           // biome-ignore lint/a11y/noAutofocus: a note opens ready for writing
           autoFocus
-          className={styles.editor}
+          className={css.editor}
           aria-label="Текст заметки"
           placeholder="Текст заметки"
           value={open.text}
@@ -83,15 +83,15 @@ export function NotesDisguise({ onUnlock }: DisguiseProps) {
 
   const found = notes.filter((note) => note.text.toLowerCase().includes(search.toLowerCase()))
   return (
-    <div className={styles.screen}>
-      <div className={styles.bar}>
+    <div className={css.screen}>
+      <div className={css.bar}>
         <h1>Заметки</h1>
-        <button type="button" className={styles.add} aria-label="Новая заметка" onClick={create}>
+        <button type="button" className={css.add} aria-label="Новая заметка" onClick={create}>
           ＋
         </button>
       </div>
       <input
-        className={styles.search}
+        className={css.search}
         type="text"
         aria-label="Поиск"
         placeholder="Поиск"
@@ -100,8 +100,8 @@ export function NotesDisguise({ onUnlock }: DisguiseProps) {
         onChange={(event) => setSearch(event.target.value)}
         onKeyDown={(event) => void onSearchKey(event)}
       />
-      <div className={styles.list}>
-        {found.length === 0 && <p className={styles.none}>Нет заметок</p>}
+      <div className={css.list}>
+        {found.length === 0 && <p className={css.none}>Нет заметок</p>}
         {found.length > 0 && (
           <ul>
             {found.map((note) => {

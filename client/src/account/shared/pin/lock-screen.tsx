@@ -5,7 +5,7 @@ import { clearSession, getRefreshToken } from "@/core/net/session.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { wipeAccountData } from "@/core/vault/key-store.ts"
 import { type LockConfig, type PinResult, unlockWithBiometrics, verifyPin } from "@/core/vault/lock.ts"
-import styles from "./lock-screen.module.css"
+import css from "./lock-screen.module.css"
 import { getPinFails, setPinFails, waitAfter } from "./pin-fails.ts"
 import { PadKey, PinPad } from "./pin-pad.tsx"
 
@@ -28,14 +28,14 @@ export function LockScreen({ config, onResult, title = "Введите PIN-ко�
   const [forgotten, setForgotten] = useState(false)
   if (compact) return <PinEntry config={config} onResult={onResult} title={title} onCancel={onCancel} />
   return (
-    <div className={styles.screen}>
-      <img className={styles.logo} src="/logo-mark-256.png" alt="" width={72} height={72} />
+    <div className={css.screen}>
+      <img className={css.logo} src="/logo-mark-256.png" alt="" width={72} height={72} />
       {forgotten ? (
         <ForgotPin onBack={() => setForgotten(false)} />
       ) : (
         <>
           <PinEntry config={config} onResult={onResult} title={title} onCancel={onCancel} promptAtOnce />
-          <button type="button" className={styles.link} onClick={() => setForgotten(true)}>
+          <button type="button" className={css.link} onClick={() => setForgotten(true)}>
             Забыли PIN?
           </button>
         </>
@@ -178,7 +178,7 @@ function ForgotPin({ onBack }: { onBack: () => void }) {
   }
 
   return (
-    <div className={styles.forgot}>
+    <div className={css.forgot}>
       <h2>Забыли PIN?</h2>
       <p>
         Приложение выйдет из аккаунта на этом устройстве: сохранённые здесь сообщения и ключи удалятся, PIN сбросится.

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react"
 import { Icon } from "@/core/ui/kit.ts"
-import styles from "./pin-pad.module.css"
+import css from "./pin-pad.module.css"
 
 interface Props {
   title: string
@@ -34,26 +34,26 @@ export function PinPad({ title, error, length, filled, shake = false, left, onDi
   }, [])
 
   return (
-    <div ref={root} className={styles.pad}>
-      <h2 className={styles.title} aria-live="polite">
+    <div ref={root} className={css.pad}>
+      <h2 className={css.title} aria-live="polite">
         {title}
       </h2>
       {error && (
-        <p className={styles.error} role="alert">
+        <p className={css.error} role="alert">
           {error}
         </p>
       )}
       <div
-        className={`${styles.dots} ${shake ? styles.shake : ""}`}
+        className={`${css.dots} ${shake ? css.shake : ""}`}
         role="img"
         aria-label={`Введено ${filled} из ${length}`}
       >
         {Array.from({ length }, (_, i) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the dots are their places
-          <i key={i} className={i < filled ? styles.full : ""} />
+          <i key={i} className={i < filled ? css.full : ""} />
         ))}
       </div>
-      <div className={styles.keys}>
+      <div className={css.keys}>
         {[..."123456789"].map((digit) => (
           <button key={digit} type="button" onClick={() => onDigit(digit)}>
             {digit}
@@ -63,7 +63,7 @@ export function PinPad({ title, error, length, filled, shake = false, left, onDi
         <button type="button" onClick={() => onDigit("0")}>
           0
         </button>
-        <button type="button" className={styles.plain} aria-label="Стереть" title="Стереть" onClick={onErase}>
+        <button type="button" className={css.plain} aria-label="Стереть" title="Стереть" onClick={onErase}>
           <Icon name="delete" size={24} />
         </button>
       </div>
@@ -73,7 +73,7 @@ export function PinPad({ title, error, length, filled, shake = false, left, onDi
 
 export function PadKey({ label, onClick, children }: { label: string; onClick: () => void; children?: ReactNode }) {
   return (
-    <button type="button" className={styles.plain} aria-label={label} onClick={onClick}>
+    <button type="button" className={css.plain} aria-label={label} onClick={onClick}>
       {children ?? label}
     </button>
   )
