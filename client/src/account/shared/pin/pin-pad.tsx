@@ -43,11 +43,7 @@ export function PinPad({ title, error, length, filled, shake = false, left, onDi
           {error}
         </p>
       )}
-      <div
-        className={`${css.dots} ${shake ? css.shake : ""}`}
-        role="img"
-        aria-label={`Введено ${filled} из ${length}`}
-      >
+      <div className={`${css.dots} ${shake ? css.shake : ""}`} role="img" aria-label={`Введено ${filled} из ${length}`}>
         {Array.from({ length }, (_, i) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the dots are their places
           <i key={i} className={i < filled ? css.full : ""} />
