@@ -56,7 +56,6 @@ export default defineConfig(async () => {
               "socket.io-client",
               "idb",
               "@capacitor/core",
-              "jsqr",
             ],
           },
           test: {

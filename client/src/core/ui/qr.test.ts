@@ -1,12 +1,9 @@
-import jsqr from "jsqr"
+import decodeQr from "qr/decode.js"
 import { expect, test } from "vitest"
 import { encodeQr, qrPenalty, qrSvgPath } from "./qr.ts"
 
-// The package's declarations and what Node gives don't agree on the default export.
-const read = (jsqr as unknown as { default?: typeof jsqr }).default ?? jsqr
-
 /** Draws the path as its callers do, 4 px a module, and lets a decoder look at it. */
-function readBack(path: string, size: number): string | undefined {
+function readBack(path: string, size: number): string {
   const scale = 4
   const side = (size + 8) * scale
   const pixels = new Uint8ClampedArray(side * side * 4).fill(255)
@@ -16,7 +13,7 @@ function readBack(path: string, size: number): string | undefined {
       for (let dx = 0; dx < scale; dx++) pixels.fill(0, start + dx * 4, start + dx * 4 + 3)
     }
   }
-  return read(pixels, side, side)?.data
+  return decodeQr({ width: side, height: side, data: pixels })
 }
 
 // The longest text of each version, and the first that needs the next one.
