@@ -4,13 +4,13 @@ import { createRoot } from "react-dom/client"
 import { setConversationLoader } from "@/core/chats/conversation-link.ts"
 import { initNative } from "@/core/native/native.ts"
 import { applyAppearance, loadSettings } from "@/core/session/appearance.ts"
+import { CasinoApp } from "@/screens.ts"
 import { AppRoot } from "@/shell/app-root.tsx"
-import { slots } from "@/shell/slots.ts"
 
-const CasinoApp = /^\/casino(\/|$)/.test(location.pathname) ? slots.CasinoApp : undefined
-const Root = CasinoApp ?? AppRoot
+const Casino = /^\/casino(\/|$)/.test(location.pathname) ? CasinoApp : undefined
+const Root = Casino ?? AppRoot
 
-if (!CasinoApp) applyAppearance(loadSettings())
+if (!Casino) applyAppearance(loadSettings())
 setConversationLoader(() => import("@/conversation/engine/link.ts"))
 void initNative()
 

@@ -1,14 +1,85 @@
+import type { Chat } from "@contract/chat.ts"
+import type { User } from "@contract/user.ts"
+import type { ChatInfoProps } from "./conversation/shared/chat-info.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
+import { missing } from "./core/ui/missing.ts"
+import type { CallLink } from "./shell/call-link.ts"
+import type { DealPrefill, JoinQuery, ManageRequest, ProductRequest } from "./shell/navigation.ts"
+import type { ReportTarget } from "./social/shared/report-target.ts"
+import type { WalletState } from "./wallet/shared/use-wallet.ts"
 
-// Every screen that is loaded when it is first shown, by name: the way from one room to another's screens. A line each:
-// export const X = lazyScreen(() => import("./room/x.tsx").then((m) => m.X))
+// Every screen that is loaded when it is first shown, by name: the way from one area to another's screens.
 
-/** Not lazy: the lock has to open without a connection. */
-export { LockScreen } from "./account/shared/pin/lock-screen.tsx"
+interface Closable {
+  onClose: () => void
+}
+interface OfChat extends Closable {
+  chat: Chat
+}
 
+// Signed out.
 export const WelcomeScreen = lazyScreen(() => import("./account/welcome-screen.tsx").then((m) => m.WelcomeScreen))
 export const AuthScreen = lazyScreen(() => import("./account/auth-screen.tsx").then((m) => m.AuthScreen))
+
+// The tabs.
 export const ChatsTab = lazyScreen(() => import("./social/chats-tab.tsx").then((m) => m.ChatsTab))
+export const CallsTab = missing()
+export const WalletScreen = missing<{ initialP2P: string | null; initialDeal: number | null; p2pNew: number }>()
+export const ServicesHub = missing<{
+  resetTick: number
+  onOpenChat: (chat: Chat) => void
+  lockEnabled: boolean
+  onLock: () => void
+  openRequest: ProductRequest | null
+  manageRequest: ManageRequest | null
+  onRequestHandled: () => void
+  onManageHandled: () => void
+}>()
+export const SettingsScreen = lazyScreen(() =>
+  import("./account/settings/settings-screen.tsx").then((m) => m.SettingsScreen),
+)
+
+// Always there and unseen until something calls them.
+export const DeviceSetupHost = missing()
+export const PasswordConfirmHost = lazyScreen(() =>
+  import("./account/approvals/password-confirm-host.tsx").then((m) => m.PasswordConfirmHost),
+)
+export const LoginApprovals = lazyScreen(() =>
+  import("./account/approvals/login-approvals.tsx").then((m) => m.LoginApprovals),
+)
+/** Runs the call engines, draws the call screens and keeps the link up to date. */
+export const CallHost = missing<{ link: CallLink; me: User }>()
+export const LegalHost = missing<{ onSupport: () => void }>()
+export const NeedFundsHost = missing()
+export const StickerPacksHost = missing()
+export const PopupAdScheduler = missing<{ review: boolean; blocked: boolean; resting: boolean }>()
+
+// The shell.
+export const OnboardingTour = missing<{ onDone: () => void }>()
+export const RulesSheet = missing<Closable & { open: boolean; section: string | null }>()
+
+// The account.
+export const QrApproveSheet = missing<Closable & { initial?: { code: string; pub: string } }>()
+export const UsernameSheet = missing<Closable>()
+export const PasswordChangeSheet = missing<Closable>()
+export const MediaStorageSheet = missing<Closable & { open: boolean }>()
+export const ChatLooksSection = missing()
+export const AppVersionRow = missing()
+export const CallKitRow = missing()
+export const NoiseSuppressionRow = missing()
+export const PrivacySection = missing()
+export const NotifyTextRow = missing()
+export const QuietHoursRow = missing()
+
+// Chats.
+export const ConversationScreen = lazyScreen(() =>
+  import("./conversation/screen/conversation-screen.tsx").then((m) => m.ConversationScreen),
+)
+/** Without `onSticker` it offers no stickers. */
+export const EmojiPanel = missing<{ onEmoji: (emoji: string) => void; onSticker?: (id: string) => void }>()
+export const AutoDeleteSheet = missing<OfChat>()
+
+// People and groups.
 export const ChatActionsSheet = lazyScreen(
   () => import("./social/chat-actions-sheet.tsx").then((m) => m.ChatActionsSheet),
   { overlay: true },
@@ -20,15 +91,51 @@ export const MyContactSheet = lazyScreen(() => import("./social/my-contact-sheet
 export const PeoplePicker = lazyScreen(() => import("./social/people-picker.tsx").then((m) => m.PeoplePicker), {
   overlay: true,
 })
-export const ConversationScreen = lazyScreen(() =>
-  import("./conversation/screen/conversation-screen.tsx").then((m) => m.ConversationScreen),
-)
-export const SettingsScreen = lazyScreen(() =>
-  import("./account/settings/settings-screen.tsx").then((m) => m.SettingsScreen),
-)
-export const LoginApprovals = lazyScreen(() =>
-  import("./account/approvals/login-approvals.tsx").then((m) => m.LoginApprovals),
-)
-export const PasswordConfirmHost = lazyScreen(() =>
-  import("./account/approvals/password-confirm-host.tsx").then((m) => m.PasswordConfirmHost),
-)
+export const ChatInfoSheet = missing<ChatInfoProps>()
+export const JoinRequestsSheet = missing<OfChat>()
+export const JoinByLinkSheet = missing<Closable & { query: JoinQuery; onJoined: (chat: Chat) => void }>()
+export const ShareSheet = missing<Closable & { url: string; title: string; text?: string }>()
+export const ReportSheet = missing<Closable & { target: ReportTarget | null }>()
+export const FolderManager = missing<Closable>()
+export const FolderEditor = missing<{ folder: { id: string }; onClose: (saved: boolean) => void }>()
+export const FolderPicker = missing<OfChat>()
+/** What a search finds beside the user's own chats. `hasOwn`: it found some of those too. */
+export const SearchSections = missing<{
+  text: string
+  hasOwn: boolean
+  onClear: () => void
+  onOpen: (chat: Chat) => void
+}>()
+export const StoriesBar = missing()
+
+// Channels and broadcasts.
+export const ChannelInfoSheet = missing<ChatInfoProps>()
+export const ChannelDiscover = missing<{ onOpenChat: (chat: Chat) => void }>()
+export const ChannelCreateForm = missing<{ onCreated: (chat: Chat) => void }>()
+export const LiveHostScreen = missing<OfChat>()
+export const LiveViewerScreen = missing<OfChat>()
+export const SponsoredPost = missing<{ chat: Chat }>()
+
+// Calls.
+export const CallLinksSheet = missing<Closable>()
+
+// Money.
+export const PremiumPanel = missing<{ wallet: WalletState | null; onChanged: () => void }>()
+export const GiftPicker = missing<{ open: boolean; onClose: () => void; peer: User; chatId: number }>()
+export const P2PInbox = missing<{ onBack: () => void }>()
+export const P2PCaseScreen = missing<{ id: number; onBack: () => void; asScreen: boolean }>()
+
+// Services.
+export const DealCreateSheet = missing<Closable & { open: boolean; prefill: DealPrefill }>()
+export const SellerSheet = missing<
+  Closable & {
+    open: boolean
+    username: string
+    onOpenListing: (listing: { id: number }) => void
+    onOpenChat: (chat: Chat) => void
+  }
+>()
+export const ListingSheet = missing<Closable & { open: boolean; id: number }>()
+
+// The casino.
+export const CasinoApp = missing()

@@ -6,14 +6,14 @@ import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Layer, Screen, Sheet } from "@/core/ui/kit.ts"
 import { adoptIdentity } from "@/core/vault/key-store.ts"
 import { getLockConfig, saveLockConfig, setPin } from "@/core/vault/lock.ts"
-import type { Slots } from "@/shell/slots.ts"
+import type * as screens from "@/screens.ts"
 import { newPerson, type Person } from "../people.ts"
 
 // Stand-ins for the rooms around the shell: each shows what it was given.
 
 export { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
 
-type Props<K extends keyof Slots> = ComponentProps<Slots[K]>
+type Props<K extends keyof typeof screens> = ComponentProps<NonNullable<(typeof screens)[K]>>
 
 export function WelcomeScreen({ invite, onContinue, onRegister }: Props<"WelcomeScreen">) {
   return (

@@ -1,8 +1,9 @@
 import { useCallback, useEffect, useState } from "react"
+import { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
 import { getAccessToken, isSignedIn, onAuthChange } from "@/core/net/session.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
-import { LazyFrame, lazyScreen } from "@/core/ui/lazy-screen.tsx"
-import { LockScreen } from "@/screens.ts"
+import { LazyFrame, lazyScreen, preload } from "@/core/ui/lazy-screen.tsx"
+import { AuthScreen, ChatsTab } from "@/screens.ts"
 import css from "./app-root.module.css"
 import { CalculatorDisguise } from "./disguise/calculator-disguise.tsx"
 import { NotesDisguise } from "./disguise/notes-disguise.tsx"
@@ -10,7 +11,6 @@ import { ErrorBoundary } from "./error-boundary.tsx"
 import { NoStorage } from "./no-storage.tsx"
 import { ShellSkeleton } from "./shell-skeleton.tsx"
 import { SignedOut, useEntry } from "./signed-out.tsx"
-import { preload, slots } from "./slots.ts"
 import { useLockGate } from "./use-lock-gate.ts"
 
 const SignedIn = lazyScreen(() => import("./signed-in.tsx").then((m) => m.SignedIn))
@@ -19,8 +19,8 @@ const WAITING = { waiting: <ShellSkeleton /> }
 /** What comes next is on its way while the lock's settings are read. */
 function begin(): boolean {
   const signedIn = isSignedIn()
-  if (signedIn) preload(SignedIn, slots.ChatsTab)
-  else preload(slots.AuthScreen)
+  if (signedIn) preload(SignedIn, ChatsTab)
+  else preload(AuthScreen)
   return signedIn
 }
 
@@ -76,7 +76,7 @@ export function AppRoot() {
         className={unlocked ? css.app : css.hidden}
         aria-hidden={!unlocked || undefined}
         // Whoever fills in a form here is about to sign in.
-        onFocus={signedIn ? undefined : () => preload(SignedIn, slots.ChatsTab)}
+        onFocus={signedIn ? undefined : () => preload(SignedIn, ChatsTab)}
       >
         <ToastProvider>
           <ErrorBoundary name="app">

@@ -9,15 +9,15 @@ import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import type { LockConfig } from "@/core/vault/lock.ts"
+import { useP2pNew } from "@/exchange/shared/p2p-marks.ts"
+import { CallsTab, ChatsTab, ConversationScreen, ServicesHub, SettingsScreen, WalletScreen } from "@/screens.ts"
 import css from "./app-shell.module.css"
 import { createCallLink } from "./call-link.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import { type AppTab, createNavigation, type Navigation } from "./navigation.ts"
-import { useP2pNew } from "./neighbours.ts"
 import { ShellOverlays } from "./shell-overlays.tsx"
 import type { ShellParts } from "./shell-parts.ts"
 import { ShellSkeleton } from "./shell-skeleton.tsx"
-import { slots } from "./slots.ts"
 import { TabBar } from "./tab-bar.tsx"
 import { countUnread, Upkeep } from "./upkeep.tsx"
 import { useMediaQuery } from "./use-media-query.ts"
@@ -32,7 +32,6 @@ export interface AppShellProps {
   onCallChange: (exists: boolean) => void
 }
 
-const { ChatsTab, ConversationScreen, CallsTab, WalletScreen, ServicesHub, SettingsScreen } = slots
 const CONTENT: Record<AppTab, unknown> = {
   chats: ChatsTab,
   calls: CallsTab,
@@ -161,7 +160,7 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
             />
           </Pane>
         )}
-        {tab === "settings" && SettingsScreen && (
+        {tab === "settings" && (
           <Pane name="настройки" column>
             <SettingsScreen key={resets.settings} onLockConfigChanged={onLockConfigChanged} />
           </Pane>
@@ -185,13 +184,15 @@ const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }
   const settingsOpen = useStore(place, (now) => now.settingsOpen)
   const [actions] = useState(() => ({
     onOpen: (chat: Chat) => place.openChat(chat.id),
-    onOpenSettings: SettingsScreen && (() => place.setState({ settingsOpen: true })),
+    onOpenSettings: () => place.setState({ settingsOpen: true }),
     onHiddenHandled: () => place.setState({ hidden: null }),
   }))
   return (
     <div className={css.list}>
-      <Pane name="чаты">{ChatsTab && <ChatsTab activeId={activeId} hiddenRequest={hidden} {...actions} />}</Pane>
-      {SettingsScreen && settingsOpen && (
+      <Pane name="чаты">
+        <ChatsTab activeId={activeId} hiddenRequest={hidden} {...actions} />
+      </Pane>
+      {settingsOpen && (
         <div className={css.over}>
           <Pane name="настройки">
             <SettingsScreen
@@ -211,7 +212,7 @@ const ChatPane = memo(function ChatPane({ parts, chat }: { parts: ShellParts; ch
   return (
     <div className={css.chat}>
       <Pane name="чат" resetKey={chat?.id}>
-        {chat && ConversationScreen ? (
+        {chat ? (
           <ConversationScreen
             key={chat.id}
             chat={chat}

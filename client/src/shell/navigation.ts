@@ -1,14 +1,35 @@
 import type { SocketEvents } from "@contract/events.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
-import type { DealPrefill, HiddenRequest, JoinQuery, ManageRequest, ProductRequest } from "./slots.ts"
 
 export type AppTab = "chats" | "calls" | "wallet" | "services" | "settings"
 
+/** Requests carry the time they were made: asking for the same thing again opens it again. */
+export interface HiddenRequest {
+  at: number
+  focus: string | null
+}
+export interface ProductRequest {
+  at: number
+  key: string
+  deal: number | null
+}
+export interface ManageRequest {
+  at: number
+  target: string
+}
 export interface WalletRequest {
   at: number
   p2p: string
   deal: number | null
 }
+
+export interface DealPrefill {
+  seller: string
+  amount: string
+  title: string
+}
+
+export type JoinQuery = { invite: string } | { username: string }
 
 /** Where the signed-in person is, and what they were sent to. */
 export interface Place {

@@ -1,9 +1,9 @@
 import type { ResolvedUserReply, User } from "@contract/user.ts"
 import { plainName } from "@/core/base/format.ts"
 import { api } from "@/core/net/api.ts"
+import { JoinByLinkSheet } from "@/screens.ts"
 import type { Navigation } from "./navigation.ts"
 import type { ShellParts } from "./shell-parts.ts"
-import { slots } from "./slots.ts"
 
 const sameName = (one: { username?: string | null }, handle: string) => one.username?.toLowerCase() === handle
 
@@ -54,6 +54,6 @@ export async function openByHandle(value: unknown, { app, place, toast }: ShellP
   }
   if (!wanted()) return
   // The sheet tells by itself when there is nothing of that name.
-  if (slots.JoinByLinkSheet) place.setState({ join: { username: handle } })
+  if (JoinByLinkSheet) place.setState({ join: { username: handle } })
   else toast(failure, "error")
 }

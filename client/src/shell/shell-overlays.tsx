@@ -4,14 +4,7 @@ import { REVIEW_MODE } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
-import { ErrorBoundary } from "./error-boundary.tsx"
-import type { Place } from "./navigation.ts"
-import { NewSessionSheet } from "./new-session-sheet.tsx"
-import type { ShellParts } from "./shell-parts.ts"
-import { slots } from "./slots.ts"
-import { UNSEEN, Unasked } from "./unasked.tsx"
-
-const {
+import {
   CallHost,
   DealCreateSheet,
   JoinByLinkSheet,
@@ -27,7 +20,12 @@ const {
   RulesSheet,
   SellerSheet,
   StickerPacksHost,
-} = slots
+} from "@/screens.ts"
+import { ErrorBoundary } from "./error-boundary.tsx"
+import type { Place } from "./navigation.ts"
+import { NewSessionSheet } from "./new-session-sheet.tsx"
+import type { ShellParts } from "./shell-parts.ts"
+import { UNSEEN, Unasked } from "./unasked.tsx"
 
 /** What floats above the tabs: some always there and unseen, most of it opened by a request. */
 export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: boolean }) {
@@ -58,7 +56,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
       )}
       {RulesSheet && rules && (
         <Asked name="правила" onClose={clear({ rules: null })}>
-          {(onClose) => <RulesSheet open section={rules.section} onClose={onClose} />}
+          <RulesSheet open section={rules.section} onClose={clear({ rules: null })} />
         </Asked>
       )}
       {LegalHost && (
@@ -73,47 +71,43 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
       )}
       {JoinByLinkSheet && join && (
         <Asked name="приглашение" onClose={clear({ join: null })}>
-          {(onClose) => (
-            <JoinByLinkSheet
-              query={join}
-              onClose={onClose}
-              onJoined={(chat) => {
-                onClose()
-                place.openChat(chat.id)
-              }}
-            />
-          )}
+          <JoinByLinkSheet
+            query={join}
+            onClose={clear({ join: null })}
+            onJoined={(chat) => {
+              clear({ join: null })()
+              place.openChat(chat.id)
+            }}
+          />
         </Asked>
       )}
       {QrApproveSheet && qr && (
         <Asked name="вход по QR" onClose={clear({ qr: null })}>
-          {(onClose) => <QrApproveSheet initial={qr} onClose={onClose} />}
+          <QrApproveSheet initial={qr} onClose={clear({ qr: null })} />
         </Asked>
       )}
       {DealCreateSheet && deal && (
         <Asked name="сделка" onClose={clear({ deal: null })}>
-          {(onClose) => <DealCreateSheet open prefill={deal} onClose={onClose} />}
+          <DealCreateSheet open prefill={deal} onClose={clear({ deal: null })} />
         </Asked>
       )}
       {SellerSheet && shop && (
         <Asked name="магазин" onClose={clear({ shop: null })}>
-          {(onClose) => (
-            <SellerSheet
-              open
-              username={shop}
-              onClose={onClose}
-              onOpenListing={(one) => place.setState({ listing: one.id })}
-              onOpenChat={(chat) => {
-                onClose()
-                place.openChat(chat.id)
-              }}
-            />
-          )}
+          <SellerSheet
+            open
+            username={shop}
+            onClose={clear({ shop: null })}
+            onOpenListing={(one) => place.setState({ listing: one.id })}
+            onOpenChat={(chat) => {
+              clear({ shop: null })()
+              place.openChat(chat.id)
+            }}
+          />
         </Asked>
       )}
       {ListingSheet && listing !== null && (
         <Asked name="объявление" onClose={clear({ listing: null })}>
-          {(onClose) => <ListingSheet open id={listing} onClose={onClose} />}
+          <ListingSheet open id={listing} onClose={clear({ listing: null })} />
         </Asked>
       )}
       {NeedFundsHost && (
@@ -123,7 +117,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
       )}
       {P2PCaseScreen && caseId !== null && (
         <Asked name="спор" onClose={clear({ caseId: null })}>
-          {(onClose) => <P2PCaseScreen key={caseId} asScreen id={caseId} onBack={onClose} />}
+          <P2PCaseScreen key={caseId} asScreen id={caseId} onBack={clear({ caseId: null })} />
         </Asked>
       )}
       {StickerPacksHost && (
@@ -133,14 +127,12 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
       )}
       {PasswordChangeSheet && passwordChange && (
         <Asked name="пароль" onClose={clear({ passwordChange: false })}>
-          {(onClose) => <PasswordChangeSheet onClose={onClose} />}
+          <PasswordChangeSheet onClose={clear({ passwordChange: false })} />
         </Asked>
       )}
-      {LoginApprovals && (
-        <Unasked>
-          <LoginApprovals />
-        </Unasked>
-      )}
+      <Unasked>
+        <LoginApprovals />
+      </Unasked>
       <NewSessionSheet
         session={newSession}
         onClose={(session) => place.getState().newSession === session && place.setState({ newSession: null })}
@@ -150,18 +142,16 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
   )
 }
 
-function Asked({
-  name,
-  onClose,
-  children,
-}: {
+interface AskedProps {
   name: string
   onClose: () => void
-  children: (onClose: () => void) => ReactNode
-}) {
+  children: ReactNode
+}
+
+function Asked({ name, onClose, children }: AskedProps) {
   return (
     <ErrorBoundary name={name} onClose={onClose}>
-      <LazyFrame value={UNSEEN}>{children(onClose)}</LazyFrame>
+      <LazyFrame value={UNSEEN}>{children}</LazyFrame>
     </ErrorBoundary>
   )
 }

@@ -1,11 +1,9 @@
 import { useEffect } from "react"
 import { initPush } from "@/core/notifications/push.ts"
 import { AppProvider } from "@/core/session/app-provider.tsx"
+import { DeviceSetupHost, PasswordConfirmHost } from "@/screens.ts"
 import { AppShell, type AppShellProps } from "./app-shell.tsx"
-import { slots } from "./slots.ts"
 import { Unasked } from "./unasked.tsx"
-
-const { DeviceSetupHost, PasswordConfirmHost } = slots
 
 /** Mounted anew by every sign-in: each registers this device for the person's notifications. */
 function PushInit() {
@@ -22,11 +20,9 @@ export function SignedIn({ onLoggedOut, ...shell }: AppShellProps & { onLoggedOu
           <DeviceSetupHost />
         </Unasked>
       )}
-      {PasswordConfirmHost && (
-        <Unasked>
-          <PasswordConfirmHost />
-        </Unasked>
-      )}
+      <Unasked>
+        <PasswordConfirmHost />
+      </Unasked>
       <AppShell {...shell} />
     </AppProvider>
   )

@@ -2,9 +2,7 @@ import { useEffect, useState } from "react"
 import { inviteFromPath, shouldShowWelcome } from "@/account/shared/invite.ts"
 import { isNative } from "@/core/base/platform.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
-import { slots } from "./slots.ts"
-
-const { WelcomeScreen, AuthScreen } = slots
+import { AuthScreen, WelcomeScreen } from "@/screens.ts"
 
 /** How the person came here; read at the start, before the address changes. */
 function readEntry(signedIn: boolean) {
@@ -50,10 +48,9 @@ export function SignedOut({ entry, notice, onAuth }: Props) {
     setTab(next)
     setWelcome(false)
   }
-  if (welcome && WelcomeScreen) {
+  if (welcome) {
     return <WelcomeScreen invite={invite} onContinue={() => goTo("login")} onRegister={() => goTo("register")} />
   }
-  if (!AuthScreen) return null
   const invited = invite ? `После входа откроется ${invite.contact ? "чат с " : ""}@${invite.name}` : ""
   return (
     <AuthScreen
@@ -63,7 +60,7 @@ export function SignedOut({ entry, notice, onAuth }: Props) {
         forget()
         onAuth()
       }}
-      onGetApp={isNative || !WelcomeScreen ? undefined : () => setWelcome(true)}
+      onGetApp={isNative ? undefined : () => setWelcome(true)}
     />
   )
 }

@@ -6,8 +6,8 @@ import { clearIosNotifications } from "@/core/native/native.ts"
 import { api } from "@/core/net/api.ts"
 import { useDesktopNotifications } from "@/core/notifications/desktop-notifications.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { initFolders } from "@/social/shared/folders.ts"
 import { setAppTitle } from "./document-title.ts"
-import { initFolders } from "./neighbours.ts"
 
 export const countUnread = ({ chats }: { chats: Chat[] }) =>
   chats.reduce((sum, chat) => sum + (chat.archived || chat.owner_service ? 0 : (chat.unread ?? 0)), 0)

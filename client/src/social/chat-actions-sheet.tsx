@@ -1,5 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
 import { Children, type ReactNode, useState } from "react"
+import { canSetTtl } from "@/conversation/shared/auto-delete.ts"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { ttlLabel } from "@/conversation/shared/ttl-label.ts"
 import { SITE_ORIGIN } from "@/core/base/config.ts"
@@ -12,13 +13,12 @@ import { copyToClipboard } from "@/core/links/links.ts"
 import { notifyBridge } from "@/core/native/native.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { askConfirm, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { AutoDeleteSheet, FolderPicker, ReportSheet, ShareSheet } from "@/screens.ts"
 import css from "./chat-actions-sheet.module.css"
 import { deletionOf } from "./chat-deletion.ts"
 import { ChatSoundRow } from "./chat-sound-row.tsx"
-import { canSetTtl, reportTargetForChat, useFolders } from "./neighbours.ts"
-import { slots } from "./slots.ts"
-
-const { ShareSheet, AutoDeleteSheet, ReportSheet, FolderPicker } = slots
+import { useFolders } from "./shared/folders.ts"
+import { reportTargetForChat } from "./shared/report-target.ts"
 
 /** A handler that is missing takes its row with it. */
 export interface ChatActionsSheetProps {

@@ -9,6 +9,7 @@ import {
   ContactsList,
   ConversationScreen,
   MyContactSheet,
+  P2PInbox,
   PeoplePicker,
   SettingsScreen,
 } from "@/screens.ts"
@@ -17,10 +18,8 @@ import css from "./chats-tab.module.css"
 import { CreateSheets, type Creation } from "./create-sheets.tsx"
 import { HomeScreen } from "./home-screen.tsx"
 import { listView } from "./list-view.ts"
-import { slots } from "./slots.ts"
 import { useRowActions } from "./use-row-actions.ts"
 
-const { P2PInbox } = slots
 /** Fetched once the list stands, so that a press finds them there, also without a network; milliseconds. */
 const SOON_NEEDED = [
   [ConversationScreen, 100],

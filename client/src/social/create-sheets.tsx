@@ -6,13 +6,10 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
-import { ContactsList, MyContactSheet, PeoplePicker } from "@/screens.ts"
+import { CallLinksSheet, ChannelCreateForm, ContactsList, MyContactSheet, P2PInbox, PeoplePicker } from "@/screens.ts"
 import { loadContacts } from "./contacts.ts"
 import { createGroupWithPhoto } from "./create-group.ts"
 import { listView } from "./list-view.ts"
-import { slots } from "./slots.ts"
-
-const { CallLinksSheet, ChannelCreateForm, P2PInbox } = slots
 
 /** The sheet "Создать" and the ones that it leads to. */
 export type Creation = "menu" | "contacts" | "direct" | "group" | "channel" | "call" | "invite"

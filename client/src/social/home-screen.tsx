@@ -6,6 +6,7 @@ import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Chevron, Empty, Icon, IconBtn, Screen, Sheet } from "@/core/ui/kit.ts"
+import { ChannelDiscover, FolderEditor, FolderManager, P2PInbox, StoriesBar } from "@/screens.ts"
 import { ChatList } from "./chat-list.tsx"
 import type { ChatRowActions } from "./chat-row.tsx"
 import { ChatSearch } from "./chat-search.tsx"
@@ -14,13 +15,11 @@ import type { Creation } from "./create-sheets.tsx"
 import { EntryRow } from "./entry-row.tsx"
 import css from "./home-screen.module.css"
 import { listView } from "./list-view.ts"
-import { type ChatFolder, useFolders } from "./neighbours.ts"
 import { OfflineBar } from "./offline-bar.tsx"
 import { P2pRow } from "./p2p-row.tsx"
-import { slots } from "./slots.ts"
+import type { ChatFolder } from "./shared/folders.ts"
+import { useFolders } from "./shared/folders.ts"
 import { TabStrip } from "./tab-strip.tsx"
-
-const { StoriesBar, P2PInbox, ChannelDiscover, FolderManager, FolderEditor } = slots
 
 interface Props {
   activeId: number | null

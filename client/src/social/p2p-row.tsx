@@ -5,9 +5,9 @@ import { listen } from "@/core/base/window-events.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Icon } from "@/core/ui/kit.ts"
+import { countP2pUnread } from "@/exchange/shared/p2p-marks.ts"
 import css from "./chat-row.module.css"
 import { EntryRow } from "./entry-row.tsx"
-import { countP2pUnread } from "./neighbours.ts"
 import { hasP2pListing, p2pListingLine } from "./p2p-listing.ts"
 
 /** The user's offer on the exchange, pinned above the chats while there is one. */

@@ -4,9 +4,9 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Chevron, Field, Row, useToast } from "@/core/ui/kit.ts"
+import { PasswordChangeSheet, UsernameSheet } from "@/screens.ts"
 import { EditSheet } from "./edit-sheet.tsx"
 import css from "./settings.module.css"
-import { slots } from "./slots.ts"
 
 /** What the account is entered and found by. */
 export function CredentialsSection() {
@@ -16,7 +16,6 @@ export function CredentialsSection() {
     [],
   )
   const [open, setOpen] = useState<"login" | "username" | "password" | null>(null)
-  const { UsernameSheet, PasswordChangeSheet } = slots
   const close = () => setOpen(null)
 
   return (

@@ -9,12 +9,10 @@ import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { askConfirm, Chevron, Confirm, Row, Spinner, useToast } from "@/core/ui/kit.ts"
 import { deleteAccountWithPassword } from "@/core/vault/lock.ts"
+import { QrApproveSheet } from "@/screens.ts"
 import { PasswordQuestion } from "./password-question.tsx"
 import { SessionsSheet } from "./sessions-sheet.tsx"
 import css from "./settings.module.css"
-import { slots } from "./slots.ts"
-
-const { QrApproveSheet } = slots
 
 function describe(count: number | undefined): { title: string; sub: string } {
   if (count === undefined) return { title: "Активные сеансы", sub: "Где вы вошли в аккаунт" }

@@ -1,11 +1,11 @@
 import type { ReactNode } from "react"
+import { callKit } from "@/calls/shared/callkit.ts"
+import { noiseSuppressionSupported } from "@/calls/shared/noise-suppression.ts"
 import { isDesktop, isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
-import { callKit, noiseSuppressionSupported } from "./neighbours.ts"
-import { slots } from "./slots.ts"
+import { CallKitRow, DeviceSetupHost, NoiseSuppressionRow, NotifyTextRow, QuietHoursRow } from "@/screens.ts"
 
-const { DeviceSetupHost, CallKitRow, NoiseSuppressionRow, NotifyTextRow, QuietHoursRow } = slots
 const iosShell = isNative && runtimePlatform === "ios"
 
 export function NotificationsSection() {

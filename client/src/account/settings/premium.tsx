@@ -6,10 +6,10 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Chevron, Icon, Row, Sheet } from "@/core/ui/kit.ts"
-import { useWallet } from "./neighbours.ts"
+import { PremiumPanel } from "@/screens.ts"
+import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import css from "./premium.module.css"
 import settings from "./settings.module.css"
-import { slots } from "./slots.ts"
 
 export interface Premium {
   active: boolean
@@ -29,7 +29,7 @@ export function usePremium(): Premium {
   return {
     active,
     status,
-    offered: active || slots.PremiumPanel !== undefined,
+    offered: active || PremiumPanel !== undefined,
     reload,
     sheet,
     openSheet: setSheet,
@@ -55,7 +55,7 @@ function lineOf(status: PremiumStatus | undefined): string {
 }
 
 export function PremiumBanner({ premium }: { premium: Premium }) {
-  if (!slots.PremiumPanel) return null
+  if (!PremiumPanel) return null
   return (
     <Row
       className={css.banner}
@@ -72,7 +72,6 @@ export function PremiumBanner({ premium }: { premium: Premium }) {
 export function PremiumSheet({ premium }: { premium: Premium }) {
   const { wallet, reload: reloadWallet } = useWallet()
   const setUser = useApp((app) => app.setUser)
-  const { PremiumPanel } = slots
   const { sheet, closeSheet } = premium
   if (!PremiumPanel || !sheet) return null
 

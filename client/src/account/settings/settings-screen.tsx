@@ -6,7 +6,7 @@ import { raise } from "@/core/base/window-events.ts"
 import { Chevron, Row, Screen, Sheet } from "@/core/ui/kit.ts"
 import { myIdentityPub } from "@/core/vault/key-store.ts"
 import type { LockConfig } from "@/core/vault/lock.ts"
-import { ContactsList } from "@/screens.ts"
+import { AppVersionRow, ChatLooksSection, ContactsList, PrivacySection } from "@/screens.ts"
 import { CredentialsSection } from "./credentials-section.tsx"
 import { DevicesSection } from "./devices-section.tsx"
 import { DownloadsSection } from "./downloads-section.tsx"
@@ -15,12 +15,9 @@ import { PremiumBanner, PremiumSheet, usePremium } from "./premium.tsx"
 import { ProfileHeader } from "./profile-header.tsx"
 import { SecuritySection } from "./security-section.tsx"
 import css from "./settings.module.css"
-import { slots } from "./slots.ts"
 import { StorageSection } from "./storage-section.tsx"
 import { SupportSection } from "./support-section.tsx"
 import { useLockSettings } from "./use-lock-settings.ts"
-
-const { ChatLooksSection, PrivacySection, AppVersionRow } = slots
 
 interface Props {
   /** Given when the settings lie over the chat list. */

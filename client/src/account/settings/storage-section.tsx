@@ -5,12 +5,10 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { Chevron, Icon, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { setNoTrace } from "@/core/vault/lock.ts"
 import { mediaStats } from "@/core/vault/media-vault.ts"
+import { MediaStorageSheet } from "@/screens.ts"
 import { type Premium, PremiumTitle } from "./premium.tsx"
 import css from "./settings.module.css"
-import { slots } from "./slots.ts"
 import type { LockSettings } from "./use-lock-settings.ts"
-
-const { MediaStorageSheet } = slots
 
 interface Props {
   lock: LockSettings

@@ -3,9 +3,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
-import { slots } from "./slots.ts"
-
-const { RulesSheet, LegalHost } = slots
+import { LegalHost, RulesSheet } from "@/screens.ts"
 
 export function SupportSection({ onOpenChat }: { onOpenChat: (chatId: number) => void }) {
   const openServiceChat = useApp((app) => app.openServiceChat)

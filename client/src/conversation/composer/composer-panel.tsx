@@ -6,11 +6,10 @@ import { useLongPress } from "@/core/ui/gestures.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { EmojiPanel } from "@/screens.ts"
 import type { ChatFlags } from "../model/chat-flags.ts"
 import type { ComposerState } from "../model/create-composer.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
-import { hasPlace, Place } from "../screen/places.tsx"
-import { slots } from "../screen/slots.ts"
 import { typingNames } from "../shared/typing-names.ts"
 import css from "./composer-panel.module.css"
 import { ReplyStrip } from "./reply-strip.tsx"
@@ -28,7 +27,6 @@ export const ComposerPanel = memo(function ComposerPanel() {
   const { isBot } = useChatFlags()
   const editing = useComposer(({ edited }) => edited !== null)
   const [emojiOpen, setEmojiOpen] = useState(false)
-  const { EmojiPanel } = slots
   useEffect(() => composer.start(), [composer])
   useEffect(() => {
     // On a phone the keyboard would come up over what the chat was opened to read.
@@ -51,19 +49,9 @@ export const ComposerPanel = memo(function ComposerPanel() {
   return (
     <div className={css.panel}>
       <TypingLine />
-      <Place name="scheduled" />
-      <Place name="attachments" />
-      <Place name="mentions" />
-      <Place name="format" />
       <ReplyStrip />
       <TextPickBar />
-      <Place name="linkPreview" />
-      <Place name="voiceMasks" />
-      <Place name="postAccess" />
-      <Place name="uploads" />
       <form className={css.row} onSubmit={onSubmit}>
-        <Place name="attach" />
-        <Place name="botMenu" />
         <MessageField onFocus={() => setEmojiOpen(false)} />
         {EmojiPanel && !isBot && (
           <IconBtn
@@ -72,13 +60,11 @@ export const ComposerPanel = memo(function ComposerPanel() {
             onClick={toggleEmoji}
           />
         )}
-        <Place name="keyboardToggle" />
         <SendButton />
       </form>
       {EmojiPanel && emojiOpen && !isBot && (
         <EmojiPanel onEmoji={composer.insertEmoji} onSticker={editing ? undefined : onSticker} />
       )}
-      <Place name="replyKeyboard" />
     </div>
   )
 })
@@ -151,7 +137,6 @@ function SendButton() {
     },
     { contextMenu: true },
   )
-  if (isBlank && !isBot && !editing && hasPlace("record")) return <Place name="record" />
   const label = editing ? "Сохранить" : "Отправить"
   return (
     <div className={css.sender}>

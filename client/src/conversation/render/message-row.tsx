@@ -11,7 +11,6 @@ import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { BotButtons } from "./bot-buttons.tsx"
 import { BubbleContent } from "./bubble-content.tsx"
 import { CommentsButton, FailedBar, MetaLine, PostChips, Quote, ReactionsRow, StoryQuote } from "./bubble-parts.tsx"
-import { bubbles } from "./bubbles.ts"
 import css from "./message-row.module.css"
 import { onBubbleDoubleClick, onBubbleMenu, onBubblePress } from "./row-gestures.ts"
 import { Translation } from "./translation.tsx"
@@ -69,26 +68,10 @@ export interface MessageRowProps {
 }
 
 /** What stands in place of a whole row. */
-function standsAlone({ msg, mine, actions, myId }: MessageRowProps): ReactNode {
-  const { payload, meta } = msg
-  const { CallBubble, CallRequestBubble, GiftCard, EscrowMsgCard } = bubbles
-  const call = { msg, mine, onCallBack: actions.onCallBack }
-  switch (payload.t) {
-    case "system":
-      if (meta.call && CallBubble) return <CallBubble {...call} />
-      if (meta.call_request && CallRequestBubble) return <CallRequestBubble {...call} />
-      break
-    case "gift":
-      if (GiftCard) return <GiftCard msg={msg} gift={payload.gift} myId={myId} />
-      break
-    case "escrow":
-      if (EscrowMsgCard) return <EscrowMsgCard msg={msg} escrow={payload.escrow} />
-      break
-    default:
-      return null
-  }
+function standsAlone({ msg: { id, payload } }: MessageRowProps): ReactNode {
+  if (payload.t !== "system" && payload.t !== "gift" && payload.t !== "escrow") return null
   return (
-    <div id={`msg-${msg.id}`} className={css.notice}>
+    <div id={`msg-${id}`} className={css.notice}>
       <span>{payload.text || (payload.t === "escrow" ? "Сделка" : "")}</span>
     </div>
   )
@@ -159,10 +142,9 @@ function Bubble(props: MessageRowProps) {
   const { msg, mine, actions, isChannel, isAdmin, topicTag, translation } = props
   const { meta, payload, reactions, replyTo } = msg
   const access = isChannel && payload.t !== "locked" ? meta.access : undefined
-  const { LinkButton } = bubbles
   const line = <MetaLine {...props} />
   // Below these the time has a line of its own, else it shares the last one of the text.
-  const hasButtons = Boolean(meta.buttons?.length || (meta.link_button?.url && LinkButton))
+  const hasButtons = Boolean(meta.buttons?.length)
   const below = Boolean(translation || hasButtons || meta.paid || access || reactions.length)
   return (
     <>
@@ -193,7 +175,6 @@ function Bubble(props: MessageRowProps) {
           onPress={actions.onBotButton && ((one) => actions.onBotButton?.(one, msg))}
         />
       )}
-      {meta.link_button?.url && LinkButton && <LinkButton msg={msg} />}
       {(meta.paid || access) && <PostChips paid={meta.paid} access={access} isAdmin={isAdmin} />}
       {below && (
         <div className={css.foot}>

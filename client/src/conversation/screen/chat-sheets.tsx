@@ -1,8 +1,16 @@
 import { Layer } from "@/core/ui/kit.ts"
+import {
+  ChannelInfoSheet,
+  ChatActionsSheet,
+  ChatInfoSheet,
+  GiftPicker,
+  JoinRequestsSheet,
+  LiveHostScreen,
+  LiveViewerScreen,
+} from "@/screens.ts"
 import { useChat, useChatFlags, useMessages, useOpenScreen } from "../model/open-screen.ts"
 import { canInChat } from "../shared/chat-rights.ts"
 import { type CallsHere, canGoLive } from "./header/chat-header.tsx"
-import { slots } from "./slots.ts"
 
 export type OpenSheet = "info" | "stats" | "actions" | "requests" | "gift" | "host" | "viewer"
 
@@ -28,7 +36,7 @@ function Info({ sheet, calls, onOpen, onLeft }: Props) {
   const chat = useChat((one) => one)
   const { isDirect, isGroup, isChannel } = useChatFlags()
   const { messages, chatKey } = useMessages((state) => ({ messages: state.messages, chatKey: state.chatKey }))
-  const InfoSheet = isChannel ? slots.ChannelInfoSheet : slots.ChatInfoSheet
+  const InfoSheet = isChannel ? ChannelInfoSheet : ChatInfoSheet
   if (!InfoSheet) return null
   return (
     <InfoSheet
@@ -45,10 +53,8 @@ function Info({ sheet, calls, onOpen, onLeft }: Props) {
 }
 
 function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
-  const { ChatActionsSheet, GiftPicker, ChannelInfoSheet } = slots
   const chat = useChat((one) => one)
   const { isGroup, isChannel, isDirect, isPersonal, isAdmin, blockState, effectiveGate } = useChatFlags()
-  if (!ChatActionsSheet) return null
   const canVideo = start && (isGroup ? !room : isDirect && !blockState)
   const canVoice = start && isGroup && effectiveGate !== "CHAT_BANNED" && !room && canInChat(chat, "calls")
   return (
@@ -65,7 +71,6 @@ function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
 }
 
 function Other({ sheet, onOpen }: Props) {
-  const { JoinRequestsSheet, GiftPicker, LiveHostScreen, LiveViewerScreen } = slots
   const chat = useChat((one) => one)
   const onClose = () => onOpen(null)
   if (sheet === "requests") return JoinRequestsSheet ? <JoinRequestsSheet chat={chat} onClose={onClose} /> : null

@@ -20,7 +20,6 @@ import { PinnedBar } from "./header/pinned-bar.tsx"
 import { useLive } from "./header/use-live.ts"
 import { MessageList } from "./list/message-list.tsx"
 import { MessageMenu } from "./menu/message-menu.tsx"
-import { Place } from "./places.tsx"
 import { useNoDrops } from "./use-no-drops.ts"
 
 export interface ConversationScreenProps {
@@ -66,7 +65,6 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
         right={<ChatHeaderButtons calls={calls} isLive={live !== null} onOpen={setSheet} />}
         footer={<Footer />}
       >
-        <Place name="selection" />
         {offline && (
           <div className={css.offline} role="status">
             Соединение… ожидаем сеть
@@ -74,13 +72,11 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
         )}
         <PeerKeyBanner infoOpen={sheet === "info"} onOpen={setSheet} />
         <ScamBanner />
-        <Place name="search" />
         <WalkStrip />
         <PinnedBar />
         <RequestsBar onOpen={setSheet} />
         <GroupCallBar calls={calls} />
         <LiveBar live={live} onOpen={setSheet} />
-        <Place name="topics" />
         <MessageList />
       </Screen>
       <MessageMenu />

@@ -83,6 +83,11 @@ export function lazyScreen<P extends object>(
   return Object.assign(Lazy, { preload })
 }
 
+/** Fetches screens that will be needed soon. */
+export function preload(...screens: { preload(): Promise<void> }[]): void {
+  for (const screen of screens) screen.preload().catch(() => {})
+}
+
 const WAITING = (
   <div className={css.waiting}>
     <Spinner size={26} />

@@ -2,10 +2,10 @@ import type { ReactNode } from "react"
 import { pluralRu } from "@/core/base/format.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
+import { JoinRequestsSheet } from "@/screens.ts"
 import { useChat, useOpenScreen } from "../../model/open-screen.ts"
 import { hasAdminRight, memberCountText } from "../../shared/chat-rights.ts"
 import type { OpenSheet } from "../chat-sheets.tsx"
-import { slots } from "../slots.ts"
 import css from "./bars.module.css"
 import type { CallsHere } from "./chat-header.tsx"
 import type { LiveState } from "./use-live.ts"
@@ -38,7 +38,7 @@ interface Opening {
 
 export function RequestsBar({ onOpen }: Opening) {
   const requests = useChat((chat) => (chat.type === "group" && hasAdminRight(chat, "invite") && chat.requests) || 0)
-  if (!requests || !slots.JoinRequestsSheet) return null
+  if (!requests || !JoinRequestsSheet) return null
   return (
     <ActivityBar
       icon="users"

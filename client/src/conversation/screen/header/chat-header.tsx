@@ -1,13 +1,13 @@
 import { memo } from "react"
 import { isIOS, isNative } from "@/core/base/platform.ts"
 import { Avatar, Icon, IconBtn, PremiumStar } from "@/core/ui/kit.ts"
+import { ChannelInfoSheet, ChatInfoSheet, LiveHostScreen } from "@/screens.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
 import { chatFace } from "../../shared/chat-face.ts"
 import { canInChat } from "../../shared/chat-rights.ts"
 import { ttlLabel } from "../../shared/ttl-label.ts"
 import { typingNames } from "../../shared/typing-names.ts"
 import type { OpenSheet } from "../chat-sheets.tsx"
-import { slots } from "../slots.ts"
 import css from "./chat-header.module.css"
 import type { GroupRoom, StartCall } from "./group-call.ts"
 import { statusLine } from "./status-line.ts"
@@ -26,9 +26,9 @@ interface Opening {
 
 /** The recorder of the iOS shell can't make what the viewers play. */
 export const canGoLive = () =>
-  slots.LiveHostScreen !== undefined && (!(isNative && isIOS) || MediaRecorder.isTypeSupported("video/webm"))
+  LiveHostScreen !== undefined && (!(isNative && isIOS) || MediaRecorder.isTypeSupported("video/webm"))
 
-export const hasInfo = (isChannel: boolean) => Boolean(isChannel ? slots.ChannelInfoSheet : slots.ChatInfoSheet)
+export const hasInfo = (isChannel: boolean) => Boolean(isChannel ? ChannelInfoSheet : ChatInfoSheet)
 
 export const ChatIdentity = memo(function ChatIdentity({ offline, onOpen }: Opening & { offline: boolean }) {
   const { chatId } = useOpenScreen()
@@ -94,10 +94,10 @@ export function ChatHeaderButtons({ calls: { room, start }, isLive, onOpen }: Bu
       {(isChannel || isGroup) && isAdmin && !banned && !isLive && canGoLive() && (
         <IconBtn name="live" title="Начать трансляцию" className={css.roomy} onClick={() => onOpen("host")} />
       )}
-      {isChannel && isAdmin && slots.ChannelInfoSheet && (
+      {isChannel && isAdmin && ChannelInfoSheet && (
         <IconBtn name="chart" title="Статистика канала" className={css.roomy} onClick={() => onOpen("stats")} />
       )}
-      {slots.ChatActionsSheet && <IconBtn name="more" title="Действия" onClick={() => onOpen("actions")} />}
+      <IconBtn name="more" title="Действия" onClick={() => onOpen("actions")} />
     </>
   )
 }

@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { useEffect, useState } from "react"
 import { useAppStore } from "@/core/session/use-app.ts"
-import { slots } from "../slots.ts"
+import { LiveViewerScreen } from "@/screens.ts"
 
 export interface LiveState {
   chat_id: number
@@ -15,7 +15,7 @@ export interface LiveState {
 export function useLive({ id, type }: Chat): LiveState | null {
   const app = useAppStore()
   const [live, setLive] = useState<LiveState | null>(null)
-  const canBeLive = slots.LiveViewerScreen !== undefined && (type === "channel" || type === "group")
+  const canBeLive = LiveViewerScreen !== undefined && (type === "channel" || type === "group")
   useEffect(() => {
     if (!canBeLive) return
     const { on, emit } = app.getState()

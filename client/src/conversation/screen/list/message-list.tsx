@@ -4,6 +4,7 @@ import { countText } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
+import { SponsoredPost } from "@/screens.ts"
 import {
   type MessageId,
   useChat,
@@ -14,7 +15,6 @@ import {
 } from "../../model/open-screen.ts"
 import { hasServerId } from "../../shared/message.ts"
 import { onPendingJump, takePendingJump } from "../../shared/pending-jump.ts"
-import { slots } from "../slots.ts"
 import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
 import { onListKey } from "./list-keys.ts"
 import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
@@ -117,7 +117,6 @@ export const MessageList = memo(function MessageList() {
     conversation.reportViews(posts.map(({ id }) => id))
   }, [isChannel, conversation, count, lastId])
 
-  const { SponsoredPost } = slots
   const chat = useChat((one) => (SponsoredPost && isChannel ? one : null))
   const isEmpty = count === 0
   return (

@@ -4,7 +4,7 @@ import type { OpenScreen } from "../../model/open-screen.ts"
 import { readStatus } from "../../model/read-status.ts"
 import { canInChat, hasAdminRight } from "../../shared/chat-rights.ts"
 import { copyableText, STICKER_PREFIX } from "../../shared/copy-text.ts"
-import { type ChatMessage, hasServerId, type ServerChatMessage } from "../../shared/message.ts"
+import { type ChatMessage, hasServerId } from "../../shared/message.ts"
 import { isMediaKind } from "../../shared/payload.ts"
 import { isViewOnce } from "../../shared/preview-text.ts"
 import { copy, copyPicture, type MediaMessage, openLink, pin, remove, save } from "./menu-actions.ts"
@@ -16,22 +16,6 @@ export interface MenuEntry {
   /** Missing: the line only tells something. */
   run?: () => unknown
 }
-
-type Slot = (screen: OpenScreen, message: ServerChatMessage) => unknown
-
-/** Entries that open other parts of the client, with what they are given. */
-export interface MenuSlots {
-  forward: Slot
-  select: Slot
-  remind: Slot
-  /** Also takes a shown translation away. */
-  translate: Slot
-  transcribe: Slot
-  report: Slot
-}
-
-/** Those that exist. What is missing has no entry. */
-export const menuSlots: Partial<MenuSlots> = {}
 
 const isMedia = (message: ChatMessage): message is MediaMessage => isMediaKind(message.payload.t)
 const isPicture = (message: ChatMessage): message is MediaMessage => message.payload.t === "image"
@@ -59,10 +43,6 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   const entries: MenuEntry[] = []
   const add = (icon: string, label: string, run?: () => unknown, danger?: boolean) =>
     entries.push({ icon, label, run, danger })
-  const addSlot = (slot: keyof MenuSlots, icon: string, label: string) => {
-    const run = menuSlots[slot]
-    if (run && hasServerId(message)) add(icon, label, () => run(screen, message))
-  }
 
   if (hasServerId(message) && mine && !isChannel && !isSaved && !isBot) {
     const { icon, label, hasList } = readStatus(message, chat)
@@ -73,19 +53,9 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
     add("link", "Скопировать ссылку", () => copy(screen, link, "Ссылка скопирована"))
   }
   if (hasServerId(message) && hasField) add("reply", "Ответить", () => composer.startReply(message))
-  if (payload.t !== "error" && payload.t !== "locked" && !isOnce) addSlot("forward", "forward", "Переслать")
-  addSlot("select", "check", "Выбрать")
-  addSlot("remind", "bell", "Напомнить")
   if (text) {
     add("copy", isText ? "Копировать" : "Копировать подпись", () => copy(screen, text, "Текст скопирован"))
     add("type", "Выделить текст", () => rows.setState({ textPick: message.id }))
-    const translation = rows.getState().translations[message.id]
-    if (!mine && translation !== "busy") {
-      addSlot("translate", "translate", translation ? "Скрыть перевод" : "Перевести")
-    }
-  }
-  if (!isChannel && !isBot && (payload.t === "voice" || (payload.t === "video" && payload.round))) {
-    addSlot("transcribe", "type", "Расшифровать")
   }
 
   if (hasServerId(message)) {
@@ -107,8 +77,6 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   if (picture && !isOnce) add("image", "Скопировать картинку", () => copyPicture(screen, picture))
   if (isMedia(pressed) && !isOnce) add("download", "Сохранить", () => save(screen, pressed))
 
-  const canReport = isGroup || (Boolean(chat.reportable) && !(isChannel && isAdmin))
-  if (message.sender_id && !mine && !isSystem && !isSaved && canReport) addSlot("report", "warn", "Пожаловаться")
   if (hasServerId(message)) {
     if (!isChannel && !isSaved) add("trash", "Удалить у меня", () => remove(screen, message, false), true)
     if (mine || ((isGroup || isChannel) && hasAdminRight(chat, "delete"))) {

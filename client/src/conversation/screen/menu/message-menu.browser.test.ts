@@ -6,7 +6,7 @@ import { chatFlags } from "../../model/chat-flags.ts"
 import { createMessageTools } from "../../model/message-tools.ts"
 import type { OpenScreen, RowMarks } from "../../model/open-screen.ts"
 import type { ChatMessage, MessagePayload } from "../../shared/message.ts"
-import { menuEntries, menuSlots } from "./menu-entries.ts"
+import { menuEntries } from "./menu-entries.ts"
 import { placeMenu } from "./menu-place.ts"
 
 const MY_ID = 1
@@ -104,30 +104,6 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
     ["Прочитали: 2", "Ответить", ...TEXT, "Изменить", "Закрепить", "Удалить у меня", "Удалить у всех"],
   ],
 ])("the menu of a message %s", (_, msg, chat, expected) => expect(labels(msg, chat)).toEqual(expected))
-
-test("what other parts do with a message is offered when they are there, and only for what they can take", () => {
-  const run = vi.fn()
-  const names = ["forward", "select", "remind", "translate", "transcribe", "report"] as const
-  for (const name of names) menuSlots[name] = run
-  try {
-    const added = (msg: ChatMessage, chat?: Partial<Chat>) =>
-      labels(msg, chat).filter((label) => /^(Пер|Выб|Нап|Рас|Пож)/.test(label))
-    expect(added(message(), { reportable: true })).toEqual([
-      "Переслать",
-      "Выбрать",
-      "Напомнить",
-      "Перевести",
-      "Пожаловаться",
-    ])
-    expect(added(message(mine))).toEqual(["Переслать", "Выбрать", "Напомнить"])
-    expect(added(message({ payload: { t: "error", text: "Нет ключа чата" } }))).toEqual(["Выбрать", "Напомнить"])
-    expect(added(message({ ...mine, id: "tmp-1" }))).toEqual([])
-    const voice = { t: "voice", name: "", mime: "", text: "" } as const
-    expect(added(message({ payload: voice }))).toContain("Расшифровать")
-  } finally {
-    for (const name of names) delete menuSlots[name]
-  }
-})
 
 test("the menu stands beside its message, and over it where nothing else is left", () => {
   const phone = { width: 390, height: 844 }

@@ -1,0 +1,2 @@
+/** The iPhone shell's own call screen. */
+export const callKit: object | null = null

@@ -1,0 +1,7 @@
+import type { ComponentType } from "react"
+
+/**
+ * Stands for a screen that is not built yet: whatever would open it is not shown. Its line in `screens.ts` becomes a
+ * `lazyScreen`, and the conditions where it is used go.
+ */
+export const missing = <P extends object = object>(): ComponentType<P> | undefined => undefined
