@@ -209,3 +209,11 @@ export interface SessionInfo {
 export interface SessionsReply {
   sessions: SessionInfo[]
 }
+
+/** What the service tells about the account's sessions. */
+export interface SessionEvents {
+  "session:terminated": { reason?: string }
+  "session:new": { session_id: string; device: string; at: ServerTime }
+  "login:pending": LoginApprovalRequest
+  "login:decided": { id: string }
+}

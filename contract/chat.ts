@@ -146,3 +146,11 @@ export interface JoinRequestsReply {
   requests: JoinRequest[]
   key_versions?: number[]
 }
+
+/** What the service tells about chats and who is in them. */
+export interface ChatEvents {
+  "chat:updated": Chat
+  "chat:removed": { chat_id: number }
+  presence: { user_id: number; online: boolean; last_seen_at?: ServerTime | null; seen_hidden?: boolean }
+  typing: { chat_id: number; user_id: number; display_name: string; typing: boolean }
+}

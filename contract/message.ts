@@ -211,3 +211,25 @@ export interface UploadReply {
 export interface UploadStateReply {
   received: number
 }
+
+/** What the service tells about messages. */
+export interface MessageEvents {
+  "message:new": Message
+  "message:read": { chat_id: number; user_id: number; message_ids: number[]; read_at: ServerTime }
+  "message:delivered": { chat_id: number; up_to: number }
+  "message:edited": Message
+  "message:deleted": { chat_id: number; message_id: number }
+  /** The server let go of the file. */
+  "message:purged": { chat_id: number; message_id: number }
+  "message:reactions": { chat_id: number; message_id: number; reactions: Reaction[] }
+  "message:played": { chat_id: number; message_id: number; user_id: number }
+  "message:once": { chat_id: number; message_id: number; user_id: number }
+  "message:poll": { chat_id: number; message_id: number; poll: PollState }
+  /** Views by message id. */
+  "message:views": { chat_id: number; views: Record<string, number> }
+  /** `count`: comments of the post from now on. */
+  "comment:new": { chat_id: number; post_id: number; count: number }
+  "comment:deleted": { chat_id: number; post_id: number; count: number }
+  /** A reminder that the person set on a message; `where` is the chat's name. */
+  reminder: { chat_id?: number; message_id?: number; where?: string }
+}

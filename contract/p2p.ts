@@ -20,3 +20,9 @@ export interface P2pOverview {
   /** Deals in which the user sells. */
   orders?: P2pOrder[]
 }
+
+/** What the service tells about the exchange. */
+export interface P2pEvents {
+  /** `quiet`: no sound, no system notification. `case`: about the order's dispute. */
+  "p2p:notice": { text?: string; quiet?: boolean; order_id?: number | null; case?: boolean }
+}

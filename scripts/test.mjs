@@ -11,6 +11,7 @@ mkdirSync(folder, { recursive: true })
 process.on("exit", () => rmSync(folder, { recursive: true, force: true }))
 
 tool("biome", ["ci"])
+await import("./import-rules.mjs")
 tool("tsc", ["--noEmit"])
 tool("vitest", ["run"])
 process.env.VM_OUT_DIR = resolve(folder, "site")

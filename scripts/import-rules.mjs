@@ -1,0 +1,63 @@
+import { execFileSync } from "node:child_process"
+import { readFileSync } from "node:fs"
+import { dirname, join } from "node:path"
+
+// Who may import whom. `import()` is free: that is how screens are reached.
+
+/** A folder imports only what stands before it in its list. */
+const ORDERS = {
+  "client/src/core": "base net native ui vault links chats notifications session hooks",
+  "client/src/conversation": "shared engine model stickers render editor composer screen",
+  service: "base people chats social account calls wallet exchange market casino",
+}
+
+const IMPORT = /^(?:import|export)\b[^"']*?\bfrom "([^"]+)"|^import "([^"]+)"/gm
+const isTest = (file) => /\.test\.tsx?$/.test(file)
+
+/** "client/src/wallet/shared/money.ts": ["wallet", "shared"] */
+const placeIn = (root, file) => (file.startsWith(`${root}/`) ? file.slice(root.length + 1).split("/") : undefined)
+
+function wrongOrder(from, to) {
+  for (const [root, list] of Object.entries(ORDERS)) {
+    const [importer, inFolder] = placeIn(root, from) ?? []
+    const [imported] = placeIn(root, to) ?? []
+    const order = list.split(" ")
+    if (!inFolder || !order.includes(imported)) continue
+    if (!order.includes(importer)) return `${root} has no folder "${importer}" in its order`
+    if (order.indexOf(imported) > order.indexOf(importer)) return `in ${root}, ${imported} stands above ${importer}`
+  }
+}
+
+function wrongArea(from, to) {
+  const [area, inArea] = placeIn("client/src", from) ?? []
+  const [other, inOther, ...deeper] = placeIn("client/src", to) ?? []
+  if (!inArea || !inOther || area === other || other === "core") return
+  if (area === "core") return "core imports no area"
+  if (inOther !== "shared" || deeper.length === 0) {
+    return "of another area only what lies in its shared/ folder; its screens come from screens.ts"
+  }
+}
+
+const files = execFileSync("git", ["ls-files", "-co", "--exclude-standard", "client/src", "service"], {
+  encoding: "utf8",
+})
+const wrong = []
+for (const file of files.split("\n")) {
+  if (!/\.tsx?$/.test(file) || isTest(file)) continue
+  let text
+  try {
+    text = readFileSync(file, "utf8")
+  } catch {
+    continue
+  }
+  for (const [, named, bare] of text.matchAll(IMPORT)) {
+    const spec = named ?? bare
+    const to = spec.startsWith("@/") ? `client/src/${spec.slice(2)}` : spec.startsWith(".") && join(dirname(file), spec)
+    const why = to && (wrongArea(file, to) ?? wrongOrder(file, to))
+    if (why) wrong.push(`${file}\n  imports ${to}: ${why}`)
+  }
+}
+if (wrong.length) {
+  console.error(wrong.join("\n"))
+  process.exit(1)
+}
