@@ -41,7 +41,7 @@ const CONTENT: Record<AppTab, unknown> = {
 }
 const hasTab = (tab: AppTab) => CONTENT[tab] !== undefined
 
-/** The signed-in frame: tabs, the chat list with the open chat, and what other rooms ask to have opened. */
+/** The signed-in frame: tabs, the chat list with the open chat, and what other areas ask to have opened. */
 export function AppShell(props: AppShellProps) {
   const { onCallChange } = props
   const app = useAppStore()

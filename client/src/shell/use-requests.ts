@@ -80,7 +80,7 @@ async function openLaunch({ app, place, calls }: ShellParts, after: After) {
   } else if (launch.what === "reply" || launch.draft) after(600, () => raise("vm:focus-composer"))
 }
 
-/** Opens what other rooms, links, notifications and the page's address ask for. */
+/** Opens what other areas, links, notifications and the page's address ask for. */
 export function useRequests(parts: ShellParts): void {
   const ready = useApp((app) => app.ready && !app.bootError)
 
