@@ -1,4 +1,4 @@
-/** Answers whether the text was copied; never rejects. */
+/** Returns whether the text was copied; never rejects. */
 export async function copyToClipboard(value: unknown): Promise<boolean> {
   const text = String(value ?? "")
   try {

@@ -11,7 +11,7 @@ export function readKey(key: string, area: Area = "localStorage"): string | null
   }
 }
 
-/** Null removes the key. Answers whether the value is stored. */
+/** Null removes the key. Returns whether the value is stored. */
 export function writeKey(key: string, value: string | null, area: Area = "localStorage"): boolean {
   try {
     const store = globalThis[area]

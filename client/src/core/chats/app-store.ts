@@ -25,7 +25,7 @@ export interface TeamAlerts {
 export type MuteUntil = number | "forever" | "mentions" | null
 
 export interface SocketActions {
-  /** Every event of that name is handed to the handler, across reconnects. Answers the unsubscribe function. */
+  /** Every event of that name is handed to the handler, across reconnects. Returns the unsubscribe function. */
   on<K extends keyof SocketEvents>(event: K, handler: (payload: SocketEvents[K]) => void): () => void
   on(event: string, handler: (payload: never) => void): () => void
   /** Call events wait for a socket; anything else sent without one is dropped. */

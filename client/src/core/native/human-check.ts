@@ -23,7 +23,7 @@ function need(): NonNullable<ReturnType<typeof check>> {
 
 export const hasHumanCheck = (): boolean => check() !== null
 
-/** Fails with the plugin's error. Answers a function that ends the ticks. */
+/** Fails with the plugin's error. Returns a function that ends the ticks. */
 export async function startHumanCheck(challenge: string, onTick: (tick: TiltTick) => void): Promise<() => void> {
   const stop = hear(need(), "tick", onTick)
   try {

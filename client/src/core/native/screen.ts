@@ -14,7 +14,7 @@ const statusBar = () =>
 
 export const canBlockScreenshots = (): boolean => secure() !== null
 
-/** Answers whether it was applied. */
+/** Returns whether it was applied. */
 export async function setScreenshotsAllowed(allowed: boolean): Promise<boolean> {
   const handle = secure()
   return handle ? ask(() => handle.set({ on: !allowed }).then(() => true), false) : false

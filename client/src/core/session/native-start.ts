@@ -39,7 +39,7 @@ function openLink(link: string): void {
   if (route) deliverRoute(route)
 }
 
-/** Answers whether the link is new to this tab: a reloaded page gets the link that launched the app once more. */
+/** Returns whether the link is new to this tab: a reloaded page gets the link that launched the app once more. */
 function markSeen(link: string): boolean {
   if (readKey("vm_link_seen", "sessionStorage") === link) return false
   writeKey("vm_link_seen", link, "sessionStorage")

@@ -126,7 +126,7 @@ test("a change of the network renews the connection once, and only when there wa
   const { page } = await person("Анна")
   let opened = 0
   page.on("websocket", () => opened++)
-  /** Answers whether the connection stands right after the event, so many seconds from now. */
+  /** Returns whether the connection stands right after the event, so many seconds from now. */
   const standsAfter = (name: string, detail?: object, seconds = 0) =>
     page.evaluate(
       ([name, detail, seconds]) => {

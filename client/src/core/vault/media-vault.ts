@@ -154,7 +154,7 @@ async function deleteBare(media: Store, id: number, mine: string | undefined): P
   await media.delete(infoKey("", id))
 }
 
-/** Fails when the file can't be stored; answers false when it was dropped meanwhile. */
+/** Fails when the file can't be stored; returns false when it was dropped meanwhile. */
 async function seal(vault: Vault, id: number, { file, chat, at }: MediaFile, onlyOverBare = false): Promise<boolean> {
   const write = {}
   writes.set(id, write)
@@ -197,7 +197,7 @@ async function writeHeld(): Promise<void> {
   writing = false
 }
 
-/** Fails when the file can't be stored. Answers whether the disk has it: in no-trace mode only memory does. */
+/** Fails when the file can't be stored. Returns whether the disk has it: in no-trace mode only memory does. */
 export async function restoreMedia(id: number, item: MediaFile): Promise<boolean> {
   const vault = noTrace() ? null : await openedVault()
   if (noTrace()) {
@@ -208,7 +208,7 @@ export async function restoreMedia(id: number, item: MediaFile): Promise<boolean
   return seal(vault, id, item)
 }
 
-/** Never fails. Answers whether the file lies on the disk; otherwise memory holds it. */
+/** Never fails. Returns whether the file lies on the disk; otherwise memory holds it. */
 export async function storeMedia(
   id: number,
   file: Blob,
