@@ -1,64 +1,18 @@
 import type { Server } from "node:http"
 import type { AddressInfo, Socket } from "node:net"
 import { createAdaptorServer } from "@hono/node-server"
-import { approvals } from "./account/approvals.ts"
-import { invitations } from "./account/invitations.ts"
-import { me } from "./account/me.ts"
-import { push } from "./account/push.ts"
-import { qr } from "./account/qr.ts"
-import { recovery } from "./account/recovery.ts"
-import { seedStaff } from "./account/seed.ts"
-import { sessions } from "./account/sessions.ts"
-import { signIn } from "./account/sign-in.ts"
-import { captcha } from "./base/captcha.ts"
-import { ice } from "./base/ice.ts"
-import { createService, type Service, type ServiceOptions } from "./base/service.ts"
-import { bots } from "./chats/bots.ts"
-import { chats } from "./chats/chats.ts"
-import { groups } from "./chats/groups.ts"
-import { live } from "./chats/live.ts"
-import { marks } from "./chats/marks.ts"
-import { messages } from "./chats/messages.ts"
-import { once } from "./chats/once.ts"
-import { pins } from "./chats/pins.ts"
-import { polls } from "./chats/polls.ts"
-import { reactions } from "./chats/reactions.ts"
-import { uploads } from "./chats/uploads.ts"
-import { info } from "./info.ts"
+import * as account from "./account/routes.ts"
+import { seedStaff } from "./account/staff.ts"
+import * as base from "./base/routes.ts"
+import { createService, type Family, type ServiceOptions } from "./base/service.ts"
+import * as chats from "./chats/routes.ts"
+import * as people from "./people/routes.ts"
 import { site } from "./site.ts"
-import { contacts } from "./social/contacts.ts"
-import { presence } from "./social/presence.ts"
-import { privacy } from "./social/privacy.ts"
-import { users } from "./social/users.ts"
+import * as social from "./social/routes.ts"
 import { testRoutes } from "./test-routes.ts"
 
-export const families: ((app: Service) => void)[] = [
-  info,
-  ice,
-  signIn,
-  approvals,
-  recovery,
-  qr,
-  captcha,
-  sessions,
-  me,
-  privacy,
-  contacts,
-  users,
-  presence,
-  invitations,
-  push,
-  bots,
-  chats,
-  groups,
-  live,
-  marks,
-  messages,
-  once,
-  pins,
-  polls,
-  reactions,
-  uploads,
+export const families: Family[] = [
+  ...[base, people, chats, social, account].flatMap((folder) => Object.values<Family>(folder)),
   // Takes every address that nobody before it did.
   site,
 ]

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto"
+import type { Socket } from "socket.io"
 import type { Chat } from "../contract/chat.ts"
 import type { ApiErrorBody } from "../contract/common.ts"
 import type { Message } from "../contract/message.ts"
@@ -26,6 +27,7 @@ export async function openTestApp() {
   const person = (name: string, more?: Partial<UserRecord>) => {
     const user = app.accounts.addUser({ username: name, display_name: name, identity_pub: seal(32), ...more })
     const { session } = app.accounts.addSession({ user_id: user.id, device: "test", ip: "" })
+    const socket = { data: {} } as Socket
     const request = async (method: string, path: string, body?: unknown): Promise<Response> => {
       const headers: Record<string, string> = { authorization: `Bearer ${app.accounts.accessToken(session)}` }
       if (body instanceof Uint8Array) headers["content-type"] = "application/octet-stream"
@@ -63,6 +65,8 @@ export async function openTestApp() {
         ),
       chat: (id: number) =>
         call<{ chats: Chat[] }>("GET", "/api/chats").then(({ chats }) => chats.find((chat) => chat.id === id)),
+      /** Sends a socket event; returns what the service acknowledges. */
+      emit: (event: string, payload: unknown) => app.sockets.receive({ user, session, socket }, event, payload),
       /** What came on the socket since the last look. */
       hears() {
         const events = heard.get(user.id) ?? []

@@ -9,8 +9,7 @@ import type {
 import { hashOf, type LoginRecord, newSecret, type UserRecord } from "../base/accounts.ts"
 import { serverTime } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
-import type { Service } from "../base/service.ts"
-import type { State } from "../base/state.ts"
+import { type Service, shared } from "../base/service.ts"
 import { confirmPassword } from "./passwords.ts"
 import { type Device, openSession } from "./sessions.ts"
 
@@ -28,12 +27,11 @@ interface Waiting {
 }
 
 // In memory: the answers hold tokens, and nobody waits longer than ten minutes.
-const lists = new WeakMap<State, Map<string, Waiting>>()
+const requests = shared(() => new Map<string, Waiting>())
 
-function waitingIn({ state, clock }: Service): Map<string, Waiting> {
-  const list = lists.get(state) ?? new Map<string, Waiting>()
-  lists.set(state, list)
-  for (const [id, { at }] of list) if (at + WAIT_SECONDS * 1000 <= clock.now()) list.delete(id)
+function waitingIn(app: Service): Map<string, Waiting> {
+  const list = requests(app)
+  for (const [id, { at }] of list) if (at + WAIT_SECONDS * 1000 <= app.clock.now()) list.delete(id)
   return list
 }
 

@@ -5,7 +5,7 @@ import type { OpenCall } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { personFor } from "../people/people.ts"
-import { pushTokens } from "./push.ts"
+import { pushTokens } from "../people/push.ts"
 
 export interface Device {
   device: string

@@ -21,8 +21,7 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 export function signIn(app: Service) {
   const { http, accounts, clock, state, proofs } = app
-  const secrets = state.table<{ id: string; value: string }>("secrets")
-  const saltKey = (secrets.get("salts") ?? secrets.put({ id: "salts", value: newSecret() })).value
+  const saltKey = state.secret("salts", newSecret)
   const wrongTries = new Map<string, { count: number; until: number }>()
   const trusted = trustTable(app)
 

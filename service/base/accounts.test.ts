@@ -15,7 +15,7 @@ import type {
 import type { ChatReply } from "../../contract/chat.ts"
 import type { UserReply } from "../../contract/user.ts"
 import { newPerson, type Person } from "../../tests/people.ts"
-import { STAFF } from "../account/seed.ts"
+import { STAFF } from "../account/staff.ts"
 import { type RunningService, startService } from "../start.ts"
 
 // Each person costs two slow key derivations.

@@ -103,8 +103,7 @@ export function createAccounts(state: State, clock: Clock): Accounts {
   const loginsNamed = logins.index((login) => login.login)
   const formerNamesOf = formerNames.index((name) => name.user_id)
 
-  const secrets = state.table<{ id: string; value: string }>("secrets")
-  const key = (secrets.get("tokens") ?? secrets.put({ id: "tokens", value: newSecret() })).value
+  const key = state.secret("tokens", newSecret)
   const sign = (text: string) => createHmac("sha256", key).update(text).digest()
   const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString("base64url")
 

@@ -94,6 +94,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
   const hono = new Hono<{ Bindings: HttpBindings }>()
   const answerOnce = createAnswers(state, clock)
   const losses: string[] = []
+  const taken = new Set<string>()
 
   hono.use(
     cors({
@@ -120,6 +121,9 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
   const add =
     <C extends OpenCall>(method: string, open: boolean): AddRoute<C> =>
     (path, handler, { limit = MB } = {}) => {
+      // The second one would never run.
+      if (taken.has(`${method} ${path}`)) throw new Error(`Two handlers for ${method} ${path}`)
+      taken.add(`${method} ${path}`)
       hono.on(method, path, async (context) => {
         let stream: Response | null = null
         const answer = await (async (): Promise<Answer> => {

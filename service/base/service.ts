@@ -29,6 +29,22 @@ export interface Service {
   proofs: ReturnType<typeof createProofs>
 }
 
+/** One idea of the API with its routes, socket events and what it does at its times. */
+export type Family = (app: Service) => void
+
+/**
+ * What several families share of one running service: a table with its indexes, or a list in memory. Made at its first
+ * use, then the same for everybody.
+ */
+export function shared<T>(make: (app: Service) => T): (app: Service) => T {
+  const made = new WeakMap<Service, { value: T }>()
+  return (app) => {
+    const known = made.get(app) ?? { value: make(app) }
+    made.set(app, known)
+    return known.value
+  }
+}
+
 export async function createService(options: ServiceOptions): Promise<Service> {
   const clock = createClock()
   const state = await openState(options.dataDir)

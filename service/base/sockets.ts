@@ -2,7 +2,7 @@ import type { Server as HttpServer } from "node:http"
 import { Server, type Socket } from "socket.io"
 import type { SocketEvents } from "../../contract/events.ts"
 import type { Accounts, SessionRecord, UserRecord } from "./accounts.ts"
-import { Failure } from "./failure.ts"
+import { Failure, notFound } from "./failure.ts"
 import type { State } from "./state.ts"
 
 export interface SocketCall {
@@ -27,6 +27,8 @@ export interface Sockets {
   attach(server: HttpServer): void
   /** What the handler returns is the acknowledgement, when the sender waits for one. */
   on(event: string, handler: (call: SocketCall) => unknown): void
+  /** Does what the sent event asks for; returns the acknowledgement, or the refusal. */
+  receive(who: Who, event: string, payload: unknown): Promise<unknown>
   /** Runs on a user's every new connection, and when one has gone. */
   onConnect(handler: (who: Who) => void): void
   onDisconnect(handler: (who: Who) => void): void
@@ -70,6 +72,21 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
   const socketsOf = (userId: number) => [...(byUser.get(userId) ?? [])]
   const sessionOf = (socket: Socket) => socket.data.session as SessionRecord
 
+  const receive = async (who: Who, event: string, payload: unknown): Promise<unknown> => {
+    const handler = handlers.get(event)
+    if (!handler) return notFound().body
+    try {
+      const data = typeof payload === "object" && payload !== null ? (payload as Record<string, unknown>) : {}
+      const result = await handler({ ...who, data, payload })
+      state.flush()
+      return result ?? { ok: true }
+    } catch (error) {
+      if (error instanceof Failure) return error.body
+      console.error("[socket]", event, error)
+      return { error: "Ошибка сервера — попробуйте ещё раз" }
+    }
+  }
+
   const connected = (socket: Socket) => {
     const session = sessionOf(socket)
     const user = accounts.users.get(session.user_id)
@@ -81,17 +98,8 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
     socket.onAny(async (event: string, ...args: unknown[]) => {
       const answer = acknowledge(args)
       const payload = args[0] === answer ? undefined : args[0]
-      const handler = handlers.get(event)
-      if (!handler) return
-      try {
-        const data = typeof payload === "object" && payload !== null ? (payload as Record<string, unknown>) : {}
-        const result = await handler({ ...who, data, payload })
-        state.flush()
-        answer?.(result ?? { ok: true })
-      } catch (error) {
-        if (!(error instanceof Failure)) console.error("[socket]", event, error)
-        answer?.(error instanceof Failure ? error.body : { error: "Ошибка сервера — попробуйте ещё раз" })
-      }
+      const result = await receive(who, event, payload)
+      answer?.(result)
     })
     socket.on("disconnect", () => {
       mine.delete(socket)
@@ -118,6 +126,7 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
       if (handlers.has(event)) throw new Error(`Two handlers for the socket event ${event}`)
       handlers.set(event, handler)
     },
+    receive,
     onConnect: (handler) => void connectHandlers.push(handler),
     onDisconnect: (handler) => void disconnectHandlers.push(handler),
     sendTo(users, event, makePayload, { exceptSession, onlySession } = {}) {

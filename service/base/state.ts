@@ -36,6 +36,8 @@ export interface State {
   table<Row extends { id: Id }>(name: string): Table<Row>
   /** Rising numbers that are never given twice. */
   nextId(series: string): number
+  /** A key or the like that is made once and stays the same for ever. */
+  secret(name: string, make: () => string): string
   /** Folder of the uploaded files. */
   readonly files: string
   /** Writes what was put since the last time. Rows put without an await between them are kept together or not at all. */
@@ -208,6 +210,7 @@ export async function openState(dataDir?: string): Promise<State> {
     return made as unknown as Table<Row>
   }
   const series = table<{ id: string; last: number }>("series")
+  const secrets = table<{ id: string; value: string }>("secrets")
 
   return {
     table,
@@ -216,6 +219,7 @@ export async function openState(dataDir?: string): Promise<State> {
       series.put({ id: name, last })
       return last
     },
+    secret: (name, make) => (secrets.get(name) ?? secrets.put({ id: name, value: make() })).value,
     files,
     flush,
     close() {

@@ -39,27 +39,24 @@ export function openMessage(app: Service, userId: number, messageId: unknown): E
   return { ...openChat(app, userId, message.chat_id), message }
 }
 
-export const memberIds = (app: Service, chat: ChatRecord) =>
-  chatStore(app)
-    .membersOf(chat.id)
-    .map((member) => member.user_id)
-
-/** Sends every member an event as that member sees it. */
+/** Sends everybody in a chat, or these members of one, an event as each of them sees it. */
 export function announce<Name extends keyof SocketEvents>(
   app: Service,
-  chat: ChatRecord,
+  to: ChatRecord | MemberRecord[],
   event: Name,
-  makePayload: (viewer: MemberRecord) => SocketEvents[Name],
+  viewFor: (viewer: MemberRecord) => SocketEvents[Name],
 ) {
-  const store = chatStore(app)
-  app.sockets.sendTo(memberIds(app, chat), event, (userId) => makePayload(store.member(chat.id, userId)!))
+  const members = Array.isArray(to) ? to : chatStore(app).membersOf(to.id)
+  const viewers = new Map(members.map((member) => [member.user_id, member]))
+  app.sockets.sendTo(viewers.keys(), event, (userId) => viewFor(viewers.get(userId)!))
 }
 
 /** Everybody's list shows the chat as it is now; out of the list it stays for those who deleted it. */
 export function announceChat(app: Service, chat: ChatRecord) {
-  const store = chatStore(app)
-  const listed = memberIds(app, chat).filter((userId) => !store.member(chat.id, userId)!.hidden)
-  app.sockets.sendTo(listed, "chat:updated", (userId) => chatFor(app, store.member(chat.id, userId)!))
+  const listed = chatStore(app)
+    .membersOf(chat.id)
+    .filter((member) => !member.hidden)
+  announce(app, listed, "chat:updated", (viewer) => chatFor(app, viewer))
 }
 
 /** Keeps a change of the member's own view of the chat and shows it on their other devices. */
@@ -142,11 +139,10 @@ function releaseAll(app: Service, member: MemberRecord) {
 
 /** Ends a chat for everybody, with its messages and files. */
 export function removeChat(app: Service, chat: ChatRecord) {
-  const members = memberIds(app, chat)
+  announce(app, chat, "chat:removed", () => ({ chat_id: chat.id }))
   removeMessages(app, chat, [...chatStore(app).lineOf(chat.id)])
   dropFile(app.state, chat.avatar)
   chatStore(app).removeChat(chat)
-  app.sockets.sendTo(members, "chat:removed", () => ({ chat_id: chat.id }))
 }
 
 /** Somebody leaves a group or a channel, or is made to. */

@@ -1,4 +1,5 @@
 import type { ServerTime } from "../../contract/common.ts"
+import { shared } from "../base/service.ts"
 import type { State } from "../base/state.ts"
 import type { ChatRecord, KeyRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
 
@@ -36,14 +37,8 @@ function firstAfter(line: MessageRecord[], id: number): number {
 
 export type ChatStore = ReturnType<typeof openChatStore>
 
-const stores = new WeakMap<State, ChatStore>()
-
-/** Chats, members, keys and messages of a running service: one store for all families. */
-export function chatStore({ state }: { state: State }): ChatStore {
-  const store = stores.get(state) ?? openChatStore(state)
-  stores.set(state, store)
-  return store
-}
+/** Chats, members, keys and messages. */
+export const chatStore = shared(({ state }) => openChatStore(state))
 
 /** The indexes keep a request from looking through everything that was ever written. */
 function openChatStore(state: State) {

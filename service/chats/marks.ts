@@ -2,7 +2,7 @@ import type { ChatReply } from "../../contract/chat.ts"
 import { badInput } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
-import { isBlocked } from "../people/blocks.ts"
+import { isBlockedBetween } from "../people/blocks.ts"
 import { announce, type Entry, enterChat, keepOwn, openChat, openMessage } from "./chat-ops.ts"
 import { chatStore } from "./chat-store.ts"
 import { deliveredFor } from "./chat-views.ts"
@@ -22,8 +22,8 @@ export function marks(app: Service) {
     me.delivered_to = upTo
     store.members.put(me)
     if (chat.type === "channel") return
-    const receivers = news.map((member) => member.user_id)
-    sockets.sendTo(receivers, "message:delivered", () => ({ chat_id: chat.id, up_to: upTo }))
+    const event = { chat_id: chat.id, up_to: upTo }
+    announce(app, news, "message:delivered", () => event)
   }
 
   const read = (entry: Entry, id: number) => {
@@ -90,15 +90,14 @@ export function marks(app: Service) {
 
   const typingIn = new Map<string, { userId: number; chatId: number }>()
   const type = ({ user, data }: Pick<SocketCall, "user" | "data">, on: boolean) => {
-    const { chat } = (on ? openChat : enterChat)(app, user.id, data.chat_id)
+    const { chat, me } = (on ? openChat : enterChat)(app, user.id, data.chat_id)
     if (chat.type === "bot" || chat.type === "channel") return
-    const others = store.membersOf(chat.id).flatMap(({ user_id }) => (user_id === user.id ? [] : [user_id]))
-    if (chat.type === "direct" && others.some((id) => isBlocked(app, id, user.id) || isBlocked(app, user.id, id)))
-      return
+    const others = store.membersOf(chat.id).filter((member) => member !== me)
+    if (chat.type === "direct" && others.some(({ user_id }) => isBlockedBetween(app, user.id, user_id))) return
     if (on) typingIn.set(`${user.id}:${chat.id}`, { userId: user.id, chatId: chat.id })
     else typingIn.delete(`${user.id}:${chat.id}`)
     const event = { chat_id: chat.id, user_id: user.id, display_name: user.display_name, typing: on }
-    sockets.sendTo(others, "typing", () => event)
+    announce(app, others, "typing", () => event)
   }
   sockets.on("typing:start", (call) => type(call, true))
   sockets.on("typing:stop", (call) => type(call, false))

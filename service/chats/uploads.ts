@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto"
 import { closeSync, openSync, rmSync, writeSync } from "node:fs"
+import type { ConfigReply } from "../../contract/auth.ts"
 import type { UploadReply, UploadStateReply } from "../../contract/message.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
@@ -66,6 +67,7 @@ export function uploads(app: Service) {
   const { http, clock, state } = app
   const rows = uploadsOf(app)
 
+  http.open.get("/api/config", (): ConfigReply => ({ limits: fileLimits(app) }))
   http.open.get("/uploads/:name", ({ params, header }) => fileResponse(state, params.name!, header("range")))
 
   http.post("/api/uploads", ({ user, body }): UploadReply => {

@@ -1,5 +1,5 @@
 import { badInput, notFound } from "../base/failure.ts"
-import type { Service } from "../base/service.ts"
+import { type Service, shared } from "../base/service.ts"
 
 interface BlockRecord {
   /** "<who blocks>:<who is blocked>" */
@@ -9,26 +9,32 @@ interface BlockRecord {
   at: string
 }
 
-const blocksOf = ({ state }: Service) => state.table<BlockRecord>("blocks")
+const blocks = shared(({ state }) => {
+  const table = state.table<BlockRecord>("blocks")
+  return { table, by: table.index((block) => block.by_id) }
+})
 
 export const isBlocked = (app: Service, byId: number, userId: number) =>
-  blocksOf(app).get(`${byId}:${userId}`) !== undefined
+  blocks(app).table.get(`${byId}:${userId}`) !== undefined
+
+export const isBlockedBetween = (app: Service, one: number, other: number) =>
+  isBlocked(app, one, other) || isBlocked(app, other, one)
 
 /** Newest first. */
 export const blockedBy = (app: Service, userId: number): number[] =>
-  blocksOf(app)
-    .filter((block) => block.by_id === userId)
+  blocks(app)
+    .by(userId)
     .map((block) => block.user_id)
     .reverse()
 
 /** Adds or lifts a block; false when nothing changed. */
 export function setBlock(app: Service, byId: number, userId: number, on: boolean): boolean {
   if (isBlocked(app, byId, userId) === on) return false
-  if (!on) blocksOf(app).remove(`${byId}:${userId}`)
+  if (!on) blocks(app).table.remove(`${byId}:${userId}`)
   else {
     if (byId === userId) throw badInput("Себя заблокировать нельзя")
     if (!app.accounts.users.get(userId)) throw notFound("Пользователь не найден")
-    blocksOf(app).put({ id: `${byId}:${userId}`, by_id: byId, user_id: userId, at: app.clock.stamp() })
+    blocks(app).table.put({ id: `${byId}:${userId}`, by_id: byId, user_id: userId, at: app.clock.stamp() })
   }
   return true
 }

@@ -44,5 +44,7 @@ const DEFAULTS: Omit<PrivacyRecord, "id"> = {
   never: [],
 }
 
-export const privacyOf = ({ state }: Pick<Service, "state">, userId: number): PrivacyRecord =>
-  state.table<PrivacyRecord>("privacy").get(userId) ?? { ...DEFAULTS, id: userId }
+export const privacyTable = ({ state }: Pick<Service, "state">) => state.table<PrivacyRecord>("privacy")
+
+export const privacyOf = (app: Pick<Service, "state">, userId: number): PrivacyRecord =>
+  privacyTable(app).get(userId) ?? { ...DEFAULTS, id: userId }

@@ -2,7 +2,7 @@ import type { PrivacyReply } from "../../contract/privacy.ts"
 import { badInput, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { personFor } from "../people/people.ts"
-import { CALLERS, type PrivacyRecord, privacyOf } from "../people/person-records.ts"
+import { CALLERS, type PrivacyRecord, privacyOf, privacyTable } from "../people/person-records.ts"
 import { announcePresence } from "./presence.ts"
 
 const oneOf =
@@ -21,8 +21,8 @@ const RULES: Record<string, (value: unknown) => boolean> = {
 }
 
 export function privacy(app: Service) {
-  const { http, accounts, state } = app
-  const table = state.table<PrivacyRecord>("privacy")
+  const { http, accounts } = app
+  const table = privacyTable(app)
 
   http.get("/api/privacy", ({ user }): PrivacyReply => {
     const { id, always, never, ...settings } = privacyOf(app, user.id)

@@ -1,4 +1,5 @@
 import { base64, derivePasswordKeys, encryptToBase64, newKeyPair, newSalt } from "../../client/src/core/base/crypto.ts"
+import { forbidden } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { hashPassword } from "./passwords.ts"
 
@@ -22,5 +23,13 @@ export async function seedStaff({ accounts }: Service) {
     salt,
     password: await hashPassword(authKey),
     enc_identity_priv: encryptToBase64(wrapKey, priv),
+  })
+}
+
+/** What only the team gets to see. */
+export function staff({ http }: Service) {
+  http.get("/api/team/alerts", ({ user }) => {
+    if (!user.staff) throw forbidden()
+    return { total: 0 }
   })
 }

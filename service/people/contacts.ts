@@ -2,8 +2,8 @@ import type { ContactsReply, RelationReply } from "../../contract/user.ts"
 import { badInput, notFound } from "../base/failure.ts"
 import { nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { personFor } from "../people/people.ts"
-import { contactsTable } from "../people/person-records.ts"
+import { personFor } from "./people.ts"
+import { contactsTable } from "./person-records.ts"
 
 export function contacts(app: Service) {
   const { http, accounts } = app

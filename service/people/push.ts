@@ -24,16 +24,10 @@ export const pushTokens = ({ state }: Service) => state.table<PushTokenRecord>("
 export function push(app: Service) {
   const { http, state } = app
   const tokens = pushTokens(app)
-  const secrets = state.table<{ id: string; value: string }>("secrets")
   const newKey = () => createECDH("prime256v1").generateKeys("base64url")
 
-  http.get(
-    "/api/push/vapid",
-    (): VapidReply => ({
-      // The same for ever: browsers drop their subscription when the key changes.
-      key: (secrets.get("vapid") ?? secrets.put({ id: "vapid", value: newKey() })).value,
-    }),
-  )
+  // Browsers drop their subscription when the key changes.
+  http.get("/api/push/vapid", (): VapidReply => ({ key: state.secret("vapid", newKey) }))
 
   http.post("/api/push/token", ({ user, session, body }): PushTokenReply => {
     const { token, platform, skin } = body

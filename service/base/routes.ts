@@ -1,0 +1,3 @@
+export { captcha } from "./captcha.ts"
+export { ice } from "./ice.ts"
+export { info } from "./info.ts"

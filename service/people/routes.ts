@@ -1,0 +1,2 @@
+export { contacts } from "./contacts.ts"
+export { push } from "./push.ts"

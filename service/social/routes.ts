@@ -1,0 +1,3 @@
+export { presence } from "./presence.ts"
+export { privacy } from "./privacy.ts"
+export { users } from "./users.ts"
