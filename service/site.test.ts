@@ -9,9 +9,10 @@ const dir = mkdtempSync(join(tmpdir(), "vm-site-"))
 let service: RunningService
 
 beforeAll(async () => {
-  for (const folder of ["assets", "get"]) mkdirSync(join(dir, "site", folder), { recursive: true })
+  for (const folder of ["assets", "get", "pay"]) mkdirSync(join(dir, "site", folder), { recursive: true })
   writeFileSync(join(dir, "site/index.html"), "<!doctype html><title>client</title>")
   writeFileSync(join(dir, "site/get/index.html"), "<!doctype html><title>get</title>")
+  writeFileSync(join(dir, "site/pay/index.html"), "<!doctype html><title>pay</title>")
   writeFileSync(join(dir, "site/assets/main-1a2b.js"), `"${"x".repeat(5000)}"`)
   writeFileSync(join(dir, "secret.txt"), "secret")
   service = await startService({ ports: [0], siteDir: join(dir, "site") })
@@ -70,4 +71,17 @@ test("built files travel packed and are kept for good, pages are asked for again
   const page = await get("/")
   expect(page.headers["cache-control"]).toBe("no-cache")
   expect((await get("/", "GET", { "if-none-match": page.headers.etag })).status).toBe(304)
+})
+
+test("only the payment page can be framed, whatever address leads to the client", async () => {
+  const guarded = {
+    "content-security-policy": "frame-ancestors 'none'",
+    "cross-origin-opener-policy": "same-origin",
+  }
+  for (const path of ["/", "/c/12", "/get/", "/pay/..%2f", "/pay/../index.html"]) {
+    expect((await get(path)).headers, path).toMatchObject(guarded)
+  }
+  const { text, headers } = await get("/pay/")
+  expect(text).toContain("<title>pay")
+  expect(Object.keys(headers)).not.toContain("content-security-policy")
 })

@@ -67,6 +67,11 @@ export function site({ http, options }: Service) {
       // Built files carry a hash of their content in the name.
       "Cache-Control": path.startsWith("/assets/") ? "public, max-age=31536000, immutable" : "no-cache",
     })
+    // Not by the address: it leads to the client's own page where the folder has none. Shops show theirs in a frame.
+    if (!file.path.startsWith(join(root, "pay") + sep)) {
+      headers.set("Content-Security-Policy", "frame-ancestors 'none'")
+      headers.set("Cross-Origin-Opener-Policy", "same-origin")
+    }
     if (context.req.header("if-none-match") === file.tag) return new Response(null, { status: 304, headers })
 
     const accepted = context.req.header("accept-encoding") ?? ""

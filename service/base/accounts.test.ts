@@ -83,6 +83,13 @@ test("an answer lost on one mirror comes again from the other, and the work is d
   const next = await ask<RecoveryCodeReply>("POST", path, { ...request, key: "k2" })
   expect(next.recovery_code).not.toBe(one.recovery_code)
 
+  // A sign-in repeated with its key is one; with another password it is a guess.
+  const signIn = { login: anna.login, auth_key: await authKeyOf(anna) }
+  const entered = await ask<AuthReply>("POST", "/api/auth/login", { key: "k4", body: signIn })
+  expect(await ask("POST", "/api/auth/login", { key: "k4", body: signIn })).toEqual(entered)
+  const guess = { ...signIn, auth_key: await authKeyOf(boris) }
+  expect(await ask("POST", "/api/auth/login", { key: "k4", body: guess })).toMatchObject({ code: "WRONG_LOGIN" })
+
   // A refusal is not kept: the same request goes through once it is allowed.
   const late = { token: "a.b.c", key: "k3", body: { on: true } }
   expect(await ask("POST", "/api/me/keep-media", late)).toMatchObject({ status: 401 })

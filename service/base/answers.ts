@@ -12,7 +12,7 @@ export interface Answer {
 const KEEP_MS = 24 * 3600 * 1000
 
 // A fault of the moment must not be what every later try gets.
-const isFinal = ({ status }: Answer) => status !== 401 && status !== 403 && status < 500
+const isFinal = ({ status }: Answer) => ![401, 403, 429].includes(status) && status < 500
 
 /**
  * The same request by the same person gets the first answer: that may have been lost on its way, or with a killed

@@ -128,9 +128,9 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
         let stream: Response | null = null
         const answer = await (async (): Promise<Answer> => {
           try {
-            const who = open && !context.req.header("authorization") ? {} : signedIn(context)
+            const caller = open && !context.req.header("authorization") ? {} : signedIn(context)
             const call = {
-              ...who,
+              ...caller,
               params: context.req.param() as Record<string, string>,
               query: context.req.query(),
               ...(method === "GET" ? { body: {}, form: null, bytes: null } : await readBody(context.req.raw, limit)),
@@ -152,7 +152,10 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
             }
             const key = context.req.header("idempotency-key")
             if (method === "GET" || !key) return await run()
-            return await answerOnce(`${call.user?.id ?? ""} ${method} ${context.req.path} ${key}`, run)
+            // Whoever knows the key but not the password must not get the answer to somebody who did.
+            const { auth_key = "", secret = "", refresh_token = "" } = call.body
+            const who = [call.user?.id ?? "", auth_key, secret, refresh_token].join(" ")
+            return await answerOnce(`${who} ${method} ${context.req.path} ${key}`, run)
           } catch (error) {
             return failed(error)
           }

@@ -2,10 +2,12 @@ import type { Chat } from "../../contract/chat.ts"
 import type { SocketEvents } from "../../contract/events.ts"
 import type { MessageType } from "../../contract/message.ts"
 import { serverTime } from "../base/clock.ts"
-import { Failure, notFound } from "../base/failure.ts"
+import { Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile } from "../base/files.ts"
 import type { Service } from "../base/service.ts"
+import { isBlocked } from "../people/blocks.ts"
 import type { ChatRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
+import { isAdmin, may } from "./chat-rights.ts"
 import { type ChatStore, chatStore } from "./chat-store.ts"
 import { chatFor, messageFor } from "./chat-views.ts"
 
@@ -30,6 +32,23 @@ export function openChat(app: Service, userId: number, chatId: unknown): Entry {
   const entry = enterChat(app, userId, chatId)
   if (entry.chat.banned) throw new Failure(403, "Чат заблокирован командой Vellomirk", "CHAT_BANNED")
   return entry
+}
+
+/** Between two people of whom one has blocked the other nothing passes any more, in neither direction. */
+export function checkBlocks(app: Service, { store, chat, me }: Entry) {
+  if (chat.type !== "direct") return
+  for (const { user_id } of store.membersOf(chat.id)) {
+    if (isBlocked(app, me.user_id, user_id)) throw forbidden("Вы заблокировали этого пользователя")
+    if (isBlocked(app, user_id, me.user_id)) throw forbidden("Пользователь ограничил переписку с вами")
+  }
+}
+
+/** Whether the member may say anything here, on whatever way it gets to the others. */
+export function checkMayWrite(app: Service, entry: Entry) {
+  const { chat, me } = entry
+  if (chat.type === "channel" && !isAdmin(me)) throw forbidden("В канале пишут только администраторы")
+  if (!may(chat, me, "send")) throw forbidden("Писать в этой группе могут только администраторы")
+  checkBlocks(app, entry)
 }
 
 export function openMessage(app: Service, userId: number, messageId: unknown): Entry & { message: MessageRecord } {

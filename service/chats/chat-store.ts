@@ -140,6 +140,13 @@ function openChatStore(state: State) {
       }
       return undefined
     },
+    /** Whom the person shares a chat with. Readers of a channel don't know of each other. */
+    companionsOf(userId: number): Set<number> {
+      const shared = membershipsOf(userId).filter(({ chat_id }) => chats.get(chat_id)?.type !== "channel")
+      const people = new Set(shared.flatMap(({ chat_id }) => membersOf(chat_id).map((member) => member.user_id)))
+      people.delete(userId)
+      return people
+    },
     keysOf,
     key: (chatId: number, version: number) => keys.get(`${chatId}:${version}`),
     removeMember,

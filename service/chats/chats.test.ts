@@ -81,6 +81,7 @@ test("who may do what in a group", async () => {
   const send = (type = "e2e") => ["POST", `/api/chats/${chat.id}/messages`, { type, content: seal() }] as const
   const roles = ["POST", `${path}/role`, { user_id: member.id, role: "member" }] as const
   const remove = ["DELETE", `/api/messages/${text.id}`] as const
+  const own = await member.say(chat, { live: { minutes: 15 } })
 
   // Rights that are on from the start.
   for (const [request, byAdmin, byMember] of [
@@ -106,6 +107,11 @@ test("who may do what in a group", async () => {
   ] as const) {
     expect([request, await may(member, request), await may(admin, request)]).toEqual([request, byMember, byAdmin])
   }
+  // What was said before is no way around it.
+  expect(await may(member, ["PATCH", `/api/messages/${own.id}`, { content: seal() }])).toBe(false)
+  owner.hears()
+  await member.emit("live:loc", { message_id: own.id, data: seal() })
+  expect(owner.hears()).toEqual([])
   await owner.call("PATCH", path, { perms: { pin: false } })
   expect(await may(admin, pin)).toBe(false)
   expect(await may(admin, ["DELETE", `${path}/members/${owner.id}`])).toBe(false)
@@ -129,6 +135,9 @@ test("a group key changes after somebody left, once, for exactly those who are t
   const race = await Promise.allSettled([rotate(admin, 2, admin, member), rotate(member, 2, admin, member)])
   expect(race.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"])
   expect(await member.chat(chat.id)).toMatchObject({ rekey: false, key: { key_version: 2 } })
+  // Nobody has left since.
+  await expect(rotate(member, 3, admin, member)).rejects.toEqual(refused(403))
+  await rotate(admin, 3, admin, member)
 })
 
 test("joining by the link: request, keys from an administrator's device, then the chat", async () => {
@@ -154,12 +163,32 @@ test("joining by the link: request, keys from an administrator's device, then th
   expect((joined!.payload as Chat).key?.sealed_key).toBe(decision.keys[0]!.sealed_key)
 })
 
-test("blocked people can't write or open a chat", async () => {
+test("a block stops whatever would reach the other one, on both sides", async () => {
   const [anna, boris, other] = people(3) as [Person, Person, Person]
   const { chat } = await direct(anna, boris)
+  const said = { [anna.id]: await anna.say(chat), [boris.id]: await boris.say(chat) }
+  const track = await anna.say(chat, { live: { minutes: 15 } })
+  const poll = await anna.say(chat, { poll: { n: 2 } })
+  await anna.call("POST", `/api/messages/${poll.id}/react`, { emoji: "👍" })
   await boris.call("POST", `/api/users/${anna.id}/block`)
-  await expect(anna.say(chat)).rejects.toEqual(refused(403))
-  await expect(boris.say(chat)).rejects.toEqual(refused(403))
+  for (const who of [anna, boris]) {
+    await expect(who.say(chat)).rejects.toEqual(refused(403))
+    for (const [method, path, body] of [
+      ["PATCH", `/api/messages/${said[who.id]!.id}`, { content: seal() }],
+      ["POST", `/api/messages/${poll.id}/react`, { emoji: "❤️" }],
+      ["POST", `/api/messages/${poll.id}/vote`, { options: [0] }],
+      ["POST", `/api/chats/${chat.id}/pin`, { message_id: poll.id }],
+      ["PATCH", `/api/chats/${chat.id}/ttl`, { ttl: 3600 }],
+    ] as const) {
+      await expect(who.call(method, path, body), path).rejects.toEqual(refused(403))
+    }
+  }
+  boris.hears()
+  await anna.emit("live:loc", { message_id: track.id, data: seal() })
+  expect(boris.hears()).toEqual([])
+  // What takes something back still works.
+  await anna.call("POST", `/api/messages/${poll.id}/react`, { emoji: null })
+  expect(await anna.emit("live:stop", { message_id: track.id })).toEqual({ ok: true })
   expect(await anna.chat(chat.id)).toMatchObject({ blocked: false, blocked_by: true })
   await other.call("POST", `/api/users/${anna.id}/block`)
   await expect(direct(anna, other)).rejects.toEqual(refused(403))

@@ -7,7 +7,16 @@ import { keysForExactly, keysOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { isBlocked, setBlock } from "../people/blocks.ts"
 import { botHears, serviceBot } from "./bots.ts"
-import { announceChat, clearChat, enterChat, keepOwn, removeChat, removeFromChat } from "./chat-ops.ts"
+import {
+  announceChat,
+  checkBlocks,
+  clearChat,
+  enterChat,
+  keepOwn,
+  openChat,
+  removeChat,
+  removeFromChat,
+} from "./chat-ops.ts"
 import type { ChatRecord, MemberRecord } from "./chat-records.ts"
 import { isAdmin } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
@@ -177,10 +186,12 @@ export function chats(app: Service) {
   })
 
   http.patch("/api/chats/:id{[0-9]+}/ttl", ({ user, params, body }): ChatReply => {
-    const { chat, me } = enterChat(app, user.id, params.id)
+    const entry = openChat(app, user.id, params.id)
+    const { chat, me } = entry
     if (chat.type === "bot" || (chat.type !== "direct" && !isAdmin(me))) throw forbidden()
     const seconds = Number(body.ttl)
     if (!Number.isInteger(seconds) || seconds < 0 || seconds > YEAR_SECONDS) throw badInput("Неизвестный срок")
+    checkBlocks(app, entry)
     chat.ttl_sec = seconds
     store.chats.put(chat)
     announceChat(app, chat)

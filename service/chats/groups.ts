@@ -66,7 +66,7 @@ export function groups(app: Service) {
   }
 
   http.post("/api/groups/:id{[0-9]+}/keys", (call) => {
-    const { chat } = enterGroup(call)
+    const { chat, me } = enterGroup(call)
     const version = Number(call.body.key_version)
     const keys = keysOf(call.body.keys).map((key) => ({ ...key, key_version: version }))
     const members = store.membersOf(chat.id).map((member) => member.user_id)
@@ -74,6 +74,7 @@ export function groups(app: Service) {
     if (version !== chat.key_version + 1 || !keysForExactly(keys, members)) {
       throw new Failure(409, "Ключ группы уже сменился", "KEY_CHANGED")
     }
+    if (!chat.rekey && !isAdmin(me)) throw forbidden()
     keepKeys(app, chat, call.user.id, keys)
     chat.key_version = version
     chat.rekey = false

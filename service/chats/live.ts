@@ -2,7 +2,7 @@ import { Failure, forbidden } from "../base/failure.ts"
 import { isSealed } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
-import { announce, openMessage } from "./chat-ops.ts"
+import { announce, checkMayWrite, openMessage } from "./chat-ops.ts"
 import { chatStore } from "./chat-store.ts"
 
 /** Live locations: sealed positions for one message, until its time is over or the sender stops. */
@@ -21,7 +21,9 @@ export function live(app: Service) {
   sockets.on("live:loc", (call) => {
     const { data } = call.data
     try {
-      const { chat, message } = openLive(call)
+      const entry = openLive(call)
+      const { chat, message } = entry
+      checkMayWrite(app, entry)
       if (!isSealed(data)) return
       const at = clock.now()
       message.live_last = { data, at }

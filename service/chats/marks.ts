@@ -4,6 +4,7 @@ import type { Service } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
 import { isBlockedBetween } from "../people/blocks.ts"
 import { announce, type Entry, enterChat, keepOwn, openChat, openMessage } from "./chat-ops.ts"
+import { may } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 import { deliveredFor } from "./chat-views.ts"
 
@@ -91,7 +92,7 @@ export function marks(app: Service) {
   const typingIn = new Map<string, { userId: number; chatId: number }>()
   const type = ({ user, data }: Pick<SocketCall, "user" | "data">, on: boolean) => {
     const { chat, me } = (on ? openChat : enterChat)(app, user.id, data.chat_id)
-    if (chat.type === "bot" || chat.type === "channel") return
+    if (chat.type === "bot" || chat.type === "channel" || (on && !may(chat, me, "send"))) return
     const others = store.membersOf(chat.id).filter((member) => member !== me)
     if (chat.type === "direct" && others.some(({ user_id }) => isBlockedBetween(app, user.id, user_id))) return
     if (on) typingIn.set(`${user.id}:${chat.id}`, { userId: user.id, chatId: chat.id })

@@ -58,6 +58,8 @@ test("what a sealed chat refuses", async () => {
   await expect(anna.say(chat, { type: "text", content: "открытый текст" })).rejects.toEqual(refused(400))
   await expect(anna.say(chat, { content: "не запечатано" })).rejects.toEqual(refused(400))
   await expect(anna.say(chat, { key_version: 2 })).rejects.toEqual(refused(400))
+  await expect(anna.say(chat, { client_id: "x".repeat(65) })).rejects.toEqual(refused(400))
+  await expect(anna.say(chat, { album: "x".repeat(65) })).rejects.toEqual(refused(400))
   await expect(service.person("stranger").say(chat)).rejects.toEqual(refused(404))
   expect(await boris.history(chat)).toEqual([])
 })

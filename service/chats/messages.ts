@@ -6,11 +6,11 @@ import { fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { isSealed } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { isBlocked } from "../people/blocks.ts"
 import { botHears } from "./bots.ts"
 import {
   announce,
   announceChat,
+  checkMayWrite,
   type Draft,
   type Entry,
   keepOwn,
@@ -30,6 +30,8 @@ import { checkSize, finishedUpload, largestForm } from "./uploads.ts"
 const PAGE = 60
 const LONGEST_TEXT = 20_000
 const LONGEST_CONTENT = 512 * 1024
+/** Of the ids that clients make. */
+const LONGEST_ID = 64
 const LIVE_MINUTES = 24 * 60
 
 /** Bot chats and channels carry plain text; everywhere else only sealed content may reach the server. */
@@ -46,6 +48,11 @@ function readFields({ body, form }: Call) {
     const value = raw(name)
     return value === undefined || value === null || value === "" ? undefined : Number(value)
   }
+  const id = (name: string) => {
+    const value = text(name)
+    if (value && value.length > LONGEST_ID) throw badInput(`Слишком длинное поле ${name}`)
+    return value
+  }
   const flag = (name: string) => [true, "1", "true"].includes(raw(name) as string | boolean)
   const parsed = (name: string): unknown => {
     const value = raw(name)
@@ -57,7 +64,7 @@ function readFields({ body, form }: Call) {
     }
   }
   const file = raw("file")
-  return { text, number, flag, parsed, file: file instanceof File ? file : null }
+  return { text, id, number, flag, parsed, file: file instanceof File ? file : null }
 }
 type Fields = ReturnType<typeof readFields>
 
@@ -84,15 +91,13 @@ function checkSealed(chat: ChatRecord, content: unknown, keyVersion: number): st
   return content
 }
 
-function checkRights(app: Service, { store, chat, me }: Entry, hasFile: boolean, album: string | undefined) {
-  if (chat.type === "channel" && !isAdmin(me)) throw forbidden("В канале пишут только администраторы")
-  if (!may(chat, me, "send")) throw forbidden("Писать в этой группе могут только администраторы")
+function checkRights(app: Service, entry: Entry, hasFile: boolean, album: string | undefined) {
+  const { store, chat, me } = entry
+  checkMayWrite(app, entry)
   if (hasFile && !may(chat, me, "media")) throw forbidden("Отправлять файлы в этой группе могут только администраторы")
   if (chat.type === "direct" && !chat.saved) {
     const peerId = store.membersOf(chat.id).find((member) => member !== me)!.user_id
     if (!app.accounts.users.get(peerId)) throw new Failure(410, "Собеседник удалил свой аккаунт")
-    if (isBlocked(app, me.user_id, peerId)) throw forbidden("Вы заблокировали этого пользователя")
-    if (isBlocked(app, peerId, me.user_id)) throw forbidden("Пользователь ограничил переписку с вами")
   }
   if (chat.type !== "group" || !chat.slow_sec || isAdmin(me)) return
   const own = store.lineOf(chat.id).findLast((message) => message.sender_id === me.user_id && message.type !== "system")
@@ -110,7 +115,7 @@ function readMeta(entry: Entry, fields: Fields, clientId: string | undefined, no
   const { store, chat, me } = entry
   const meta: MessageMeta = {}
   if (clientId) meta.client_id = clientId
-  const album = fields.text("album")
+  const album = fields.id("album")
   if (album) Object.assign(meta, { album, album_i: fields.number("album_i") || 0 })
   const once = fields.text("once")
   if ((once === "image" || once === "video") && !album && !isPlain(chat)) meta.once = once
@@ -139,7 +144,7 @@ export function messages(app: Service) {
     const formFile = fields.file
     const bytes = formFile && new Uint8Array(await formFile.arrayBuffer())
     // From here on nothing waits: two tries of one message at once can't both find it missing.
-    const clientId = fields.text("client_id")
+    const clientId = fields.id("client_id")
     const stored = clientId && store.sentBy(call.user.id, clientId)
     if (stored) return repeated(call.user, stored)
 
@@ -198,9 +203,11 @@ export function messages(app: Service) {
   })
 
   http.patch("/api/messages/:id{[0-9]+}", ({ user, params, body }): MessageReply => {
-    const { chat, me, message } = openMessage(app, user.id, params.id)
+    const entry = openMessage(app, user.id, params.id)
+    const { chat, me, message } = entry
     const ownPost = message.sender_id === user.id || (chat.type === "channel" && isAdmin(me))
     if (!ownPost || message.type === "system") throw forbidden("Изменить можно только своё сообщение")
+    checkMayWrite(app, entry)
     if (message.type === "e2e") {
       const keyVersion = Number(body.key_version ?? message.key_version ?? 1)
       message.content = checkSealed(chat, body.content, keyVersion)

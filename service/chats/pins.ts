@@ -1,7 +1,7 @@
 import type { ChatReply } from "../../contract/chat.ts"
 import { badInput, forbidden } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
-import { announceChat, type Entry, enterChat, keepOwn, openChat, openMessage } from "./chat-ops.ts"
+import { announceChat, checkBlocks, type Entry, enterChat, keepOwn, openChat, openMessage } from "./chat-ops.ts"
 import { isAdmin, may } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 import { chatFor } from "./chat-views.ts"
@@ -13,10 +13,12 @@ export function pins(app: Service) {
   const { http, clock } = app
   const store = chatStore(app)
 
-  const keepPinned = ({ chat, me }: Entry, pinned: number[]): ChatReply => {
+  const keepPinned = (entry: Entry, pinned: number[]): ChatReply => {
+    const { chat, me } = entry
     if (!may(chat, me, "pin") || (chat.type === "channel" && !isAdmin(me))) {
       throw forbidden("Закреплять сообщения здесь могут только администраторы")
     }
+    checkBlocks(app, entry)
     chat.pinned = pinned
     store.chats.put(chat)
     announceChat(app, chat)

@@ -1,7 +1,7 @@
 import type { PollState, VotersReply } from "../../contract/message.ts"
 import { badInput, Failure, forbidden } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
-import { announce, openMessage } from "./chat-ops.ts"
+import { announce, checkBlocks, openMessage } from "./chat-ops.ts"
 import type { MessageRecord, PollRecord } from "./chat-records.ts"
 import { isAdmin } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
@@ -56,6 +56,7 @@ export function polls(app: Service) {
       throw badInput("Такого варианта нет")
     }
     if (options.length > 1 && !poll.multi) throw badInput("Выберите один вариант")
+    checkBlocks(app, entry)
     if (options.length) poll.votes[user.id] = options
     else delete poll.votes[user.id]
     return tell(entry, user.id)

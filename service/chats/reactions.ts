@@ -1,7 +1,7 @@
 import type { Reaction, ReactorsReply } from "../../contract/message.ts"
 import { badInput } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
-import { announce, openMessage } from "./chat-ops.ts"
+import { announce, checkBlocks, openMessage } from "./chat-ops.ts"
 import { chatStore } from "./chat-store.ts"
 import { personOf, reactionsFor } from "./chat-views.ts"
 
@@ -12,10 +12,13 @@ export function reactions(app: Service) {
   const { http } = app
 
   http.post("/api/messages/:id{[0-9]+}/react", ({ user, params, body }): { reactions: Reaction[] } => {
-    const { chat, message } = openMessage(app, user.id, params.id)
+    const entry = openMessage(app, user.id, params.id)
+    const { chat, message } = entry
     const { emoji } = body
     if (chat.type === "bot" || message.type === "system") throw badInput("Здесь реакций нет")
     if (emoji !== null && !isEmoji(emoji)) throw badInput("Это не эмодзи")
+    // Where only administrators write, everybody else may still react.
+    if (emoji) checkBlocks(app, entry)
     const others = message.reactions.filter((reaction) => reaction.user_id !== user.id)
     message.reactions = emoji ? [...others, { user_id: user.id, emoji }] : others
     chatStore(app).saveMessage(message)

@@ -4,13 +4,7 @@ import { presenceFor } from "../people/people.ts"
 
 /** Tells everybody who shares a chat with the person. */
 export function announcePresence(app: Service, userId: number) {
-  const store = chatStore(app)
-  const people = new Set<number>()
-  for (const { chat_id } of store.membershipsOf(userId)) {
-    if (store.chats.get(chat_id)?.type === "channel") continue
-    for (const member of store.membersOf(chat_id)) people.add(member.user_id)
-  }
-  people.delete(userId)
+  const people = chatStore(app).companionsOf(userId)
   app.sockets.sendTo(people, "presence", (readerId) => ({ user_id: userId, ...presenceFor(app, readerId, userId) }))
 }
 

@@ -11,7 +11,6 @@ const FOUND_MAX = 30
 
 export function users(app: Service) {
   const { http, accounts } = app
-  const store = chatStore(app)
 
   /** People and bots whose name holds the text; exact names and beginnings first. */
   const search = (asker: UserRecord, query = ""): UserRecord[] => {
@@ -31,11 +30,9 @@ export function users(app: Service) {
       const people = search(user, query.q).filter((person) => !person.is_bot)
       return { users: people.map((person) => personFor(app, user.id, person)) }
     }
-    const known = new Set(
-      store.membershipsOf(user.id).flatMap(({ chat_id }) => store.membersOf(chat_id).map((m) => m.user_id)),
-    )
-    known.delete(user.id)
-    const people = [...known].flatMap((id) => accounts.users.get(id) ?? []).filter((person) => !person.is_bot)
+    const people = [...chatStore(app).companionsOf(user.id)]
+      .flatMap((id) => accounts.users.get(id) ?? [])
+      .filter((person) => !person.is_bot)
     return { users: people.map((person) => personFor(app, user.id, person)) }
   })
 
