@@ -1,6 +1,7 @@
 import type { UploadReply, UploadStateReply } from "@contract/message.ts"
 import { sleep } from "@/core/base/async.ts"
 import { ApiError, type ApiOptions, api } from "@/core/net/api.ts"
+import { reprobeBases } from "@/core/net/mirrors.ts"
 import { NO_ANSWER } from "@/core/net/transport.ts"
 
 export const RESUMABLE_UPLOAD_MIN = 4_194_304
@@ -34,7 +35,10 @@ export async function withLimit<T>(
     return await request(stop.signal, goOn)
   } catch (error) {
     if (signal?.aborted) throw uploadCancelled()
-    throw stop.signal.aborted ? new ApiError(NO_ANSWER) : error
+    if (!stop.signal.aborted) throw error
+    // The next try shall not meet the same silence.
+    void reprobeBases()
+    throw new ApiError(NO_ANSWER)
   } finally {
     clearTimeout(timer)
     signal?.removeEventListener("abort", abort)

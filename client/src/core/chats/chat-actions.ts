@@ -1,6 +1,7 @@
 import type { Chat, ChatCreatedReply, ChatReply } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
-import { type ApiError, api, newIdempotencyKey } from "../net/api.ts"
+import { api } from "../net/api.ts"
+import { oneEffect } from "../net/one-effect.ts"
 import {
   fetchChatKey,
   forgetChatKey,
@@ -59,8 +60,7 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
     return reply
   }
 
-  /** The group that was asked for last, when no answer came: it may be there, and a repeat must not make another. */
-  let unanswered: ({ asked: string; idemKey: string } & Awaited<ReturnType<typeof freshKey>>) | undefined
+  const once = oneEffect()
 
   return {
     async createDirect(user) {
@@ -76,28 +76,19 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
       return known ?? shown(open("saved", []))
     },
 
-    async createGroup(name, members) {
+    createGroup(name, members) {
       const group = { name, member_ids: members.map(({ id }) => id) }
-      const asked = JSON.stringify(group)
-      if (unanswered?.asked !== asked) {
-        unanswered = { asked, idemKey: newIdempotencyKey(), ...(await freshKey(members)) }
-      }
-      const { idemKey, key, keys } = unanswered
-      const make = async () => {
+      const make = async (idemKey: string, { key, keys }: Awaited<ReturnType<typeof freshKey>>) => {
         const body = { ...group, keys }
         const reply = await api<ChatReply>("/api/chats/group", { method: "POST", body, idemKey })
         await saveChatKey(reply.chat.id, key)
         return reply
       }
-      try {
-        const chat = await shown(make())
-        unanswered = undefined
-        return chat
-      } catch (error) {
-        const { status = 0 } = error as ApiError
-        if (status > 0 && status < 500) unanswered = undefined
-        throw error
-      }
+      return once(
+        group,
+        (...known) => shown(make(...known)),
+        () => freshKey(members),
+      )
     },
 
     async addMembers(chat, users) {

@@ -194,6 +194,67 @@ test("a GET without an answer moves with the mirror, and is given up after three
   expect(requests).toHaveLength(3)
 })
 
+test("beside a healthy mirror nothing waits for a silent one, nor is it done twice", async () => {
+  const ann = await newPerson(mirrors[0]!)
+  const [tab] = await openTabs(ann)
+  const silent = await tab.evaluate(() => core.mirrors.getBase())
+  const posts = watch("/api/chats/group")
+  // What it was told arrives; its answers don't.
+  await device.route(`${silent}/**`, (route) => route.fetch().catch(() => {}))
+  const made = tab.evaluate(
+    (body) => {
+      const { signal } = new AbortController()
+      return core.api.api("/api/chats/group", { method: "POST", body, signal, timeout: 500 })
+    },
+    groupOf(ann, "A"),
+  )
+  expect(await made).toMatchObject({ chat: { name: "A" } })
+  expect(new Set(keysOf(posts)).size).toBe(1)
+  expect(posts.length).toBeGreaterThan(1)
+
+  await tab.evaluate((base) => localStorage.setItem("vm_api_base", base), silent)
+  const load = (wait: number) =>
+    tab.evaluate(async (wait) => {
+      const stop = new AbortController()
+      const answer = core.api.api("/api/chats", { signal: stop.signal, timeout: 500 })
+      if (!wait) stop.abort()
+      return answer.catch(({ name }) => name)
+    }, wait)
+  expect(await load(0)).toBe("AbortError")
+  expect(await load(1)).toMatchObject({ chats: [{ name: "A" }] })
+})
+
+test("a press after lost answers does nothing again, the password's question between them; a refusal ends its key", async () => {
+  const ann = await newPerson(mirrors[0]!)
+  const [tab] = await openTabs(ann)
+  const path = "/api/auth/recovery-code"
+  const posts = watch(path)
+  let losses = mirrors.length
+  await device.route(`**${path}`, async (route) => {
+    const response = await route.fetch()
+    if (route.request().postData()?.includes("auth_key") && losses-- > 0) await route.abort()
+    else await route.fulfill({ response })
+  })
+  await tab.evaluate(() => {
+    const once = core.effect.oneEffect()
+    Object.assign(window, {
+      press: (password: string | null) => {
+        core.api.setPasswordPrompt(async () => password)
+        return once("code", (idemKey) => core.api.api("/api/auth/recovery-code", { method: "POST", body: {}, idemKey }))
+      },
+    })
+  })
+  const press = (password: string | null) =>
+    tab.evaluate((password) => (window as unknown as { press(p: string | null): object }).press(password), password)
+  await expect(press(ann.password)).rejects.toThrow("Нет соединения с сервером")
+  await expect(press(null)).rejects.toThrow("Операция отменена")
+  expect(await press(ann.password)).toMatchObject({ recovery_code: expect.any(String) })
+  expect(new Set(keysOf(posts)).size).toBe(2)
+  await expect(press("не тот")).rejects.toThrow("Неверный пароль")
+  await press(ann.password)
+  expect(new Set(keysOf(posts)).size).toBe(6)
+})
+
 test("a demand for the password is met once; declined, it does nothing", async () => {
   const ann = await newPerson(mirrors[0]!)
   const [tab] = await openTabs(ann)

@@ -26,9 +26,9 @@ export interface ApiOptions {
   /** False: no repeat after a 401. */
   retry?: boolean
   signal?: AbortSignal
-  /** Milliseconds, 20,000 by default; only for a GET without a signal. */
+  /** Milliseconds without an answer until another mirror is tried, 20,000 by default. Forms and raw bytes have none. */
   timeout?: number
-  /** One money operation keeps one key over failed tries. */
+  /** See `oneEffect`. */
   idemKey?: string
   staff?: StaffCredentials
   /** Progress of a form, 0 to 1. */
@@ -78,13 +78,13 @@ function contentOf({ formData, raw, body }: ApiOptions): { type?: string; conten
 }
 
 async function send(path: string, headers: Record<string, string>, content: BodyInit | undefined, options: ApiOptions) {
-  const { method = "GET", formData, signal, timeout = 20_000, onUpload } = options
+  const { method = "GET", formData, raw, signal, timeout = 20_000, onUpload } = options
   if (formData && onUpload) {
     const { status, ok, json } = await xhrUpload(path, { method, headers, body: formData, signal }, onUpload)
     return { status, ok, reply: json() }
   }
   const response = await apiFetch(path, { method, headers, body: content, signal }, 0, timeout)
-  const reply = await readBody(response, signal, method === "GET" && !signal ? timeout : undefined)
+  const reply = await readBody(response, signal, formData || raw ? undefined : timeout)
   return { status: response.status, ok: response.ok, reply }
 }
 
@@ -117,6 +117,9 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
   const { error = "", code = "", pin } = reply as Partial<ApiErrorBody>
   if (status === 401 && code === "SESSION_TERMINATED" && token === getAccessToken()) endSession()
 
+  // Under the old key the server remembers a request without the password. A fresh one would pay twice, should the answer
+  // be lost and the person press again.
+  const nextKey = idemKey && `${idemKey}-confirmed`
   const fields = body !== null && typeof body === "object" && !Array.isArray(body) ? body : null
   if (status === 403 && code === "PASSWORD_REQUIRED" && passwordPrompt && fields && !("auth_key" in fields)) {
     const password = await passwordPrompt(error, { money: MONEY_PATHS.some((start) => path.startsWith(start)) })
@@ -124,8 +127,7 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
       throw new ApiError("Операция отменена: без пароля её нельзя выполнить", { status, code: "PASSWORD_CANCELLED" })
     }
     const auth_key = await authKeyFor(password)
-    // A new key: under the old one the server remembers a request without the password.
-    return api<T>(path, { method, auth, retry, signal, timeout, body: { ...fields, auth_key } })
+    return api<T>(path, { method, auth, retry, signal, timeout, body: { ...fields, auth_key }, idemKey: nextKey })
   }
 
   if (status === 403 && STAFF_CODES.includes(code) && staffPrompt) {
@@ -135,7 +137,7 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
       const text = "Действие отменено: без причины и PIN его нельзя выполнить"
       throw new ApiError(text, { status, code: "STAFF_CANCELLED" })
     }
-    return api<T>(path, { ...options, idemKey: undefined, staff: answer })
+    return api<T>(path, { ...options, idemKey: nextKey, staff: answer })
   }
   throw refusal(status, reply)
 }

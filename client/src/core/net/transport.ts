@@ -52,11 +52,20 @@ export function refusal(status: number, body: Partial<ApiErrorBody>): ApiError {
   })
 }
 
-/** Why a GET was given up before its answer came. */
+/** Why a request was given up before its answer came. */
 type Cut = "late" | "network" | "base"
 
-function watch(base: string, limit: number) {
+/** Whether sending it twice does nothing twice. Forms and raw bytes take as long as they take. */
+function isRepeatable({ method = "GET", headers, body }: RequestInit): boolean {
+  if (method === "GET") return true
+  return (!body || typeof body === "string") && new Headers(headers).has("Idempotency-Key")
+}
+
+function watch(base: string, limit: number, caller?: AbortSignal | null) {
   const stop = new AbortController()
+  // Stays until the answer is read to its end.
+  if (caller?.aborted) stop.abort(caller.reason)
+  caller?.addEventListener("abort", () => stop.abort(caller.reason), { once: true })
   const cut = (why: Cut) => stop.abort(why)
   const timer = setTimeout(cut, limit, "late")
   const offs = [
@@ -85,10 +94,9 @@ export async function apiFetch(
   const base = getBase()
   const started = performance.now()
   const again = () => apiFetch(path, request, attempt + 1, limit)
-  // Only what changes nothing is given up by itself: of anything else the server may have done its part already.
-  const watched = (request.method ?? "GET") === "GET" && !request.signal ? watch(base, limit) : null
+  const watched = isRepeatable(request) ? watch(base, limit, request.signal) : null
   try {
-    return await fetch(base + path, { ...request, signal: request.signal ?? watched?.signal })
+    return await fetch(base + path, { ...request, signal: watched?.signal ?? request.signal })
   } catch (error) {
     if (request.signal?.aborted) throw error
     const cut = watched?.signal.aborted ? (watched.signal.reason as Cut) : null

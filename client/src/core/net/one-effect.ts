@@ -1,0 +1,41 @@
+import { type ApiError, newIdempotencyKey } from "./api.ts"
+
+/** Of these the person said no to a question on the way: the request itself may have been carried out before. */
+const DECLINED = ["PASSWORD_CANCELLED", "STAFF_CANCELLED"]
+
+const isAnswered = ({ status = 0, code = "" }: Partial<ApiError>) =>
+  status > 0 && status < 500 && !DECLINED.includes(code)
+
+/**
+ * One press, one effect: for what costs money, says words or makes something.
+ *
+ *     const once = oneEffect()
+ *     await once([to, amount], (idemKey) => api(path, { method: "POST", body: { to, amount }, idemKey }))
+ *
+ * A request without an answer may have been carried out all the same. The next press that asks for the same carries the
+ * same key, and the server returns its first answer in place of doing it again. Any answer ends the key, or a "not
+ * enough money" would come back after a top-up.
+ *
+ * It lives as long as the form whose presses it joins (`useOneEffect`). `prepare`: what has to be the same in every try.
+ */
+export function oneEffect() {
+  const tries = new Map<string, { idemKey: string; prepared: unknown }>()
+
+  return async <T, P = undefined>(
+    asked: unknown,
+    request: (idemKey: string, prepared: P) => Promise<T>,
+    prepare?: () => Promise<P>,
+  ): Promise<T> => {
+    const name = JSON.stringify(asked)
+    const known = tries.get(name) ?? { idemKey: newIdempotencyKey(), prepared: await prepare?.() }
+    tries.set(name, known)
+    try {
+      const result = await request(known.idemKey, known.prepared as P)
+      tries.delete(name)
+      return result
+    } catch (error) {
+      if (isAnswered(error as Partial<ApiError>)) tries.delete(name)
+      throw error
+    }
+  }
+}
