@@ -35,7 +35,7 @@ async function open() {
     </AppContext>,
   )
   const field = page.getByRole("textbox", { name: "Сообщение" })
-  return { page, field, sent, composer: screen.composer }
+  return { page, field, sent, composer: screen.composer, rows: screen.rows }
 }
 
 beforeEach(() => localStorage.clear())
@@ -52,8 +52,8 @@ test("Enter sends, but not with Shift, nor while an input method is at work", as
   await expect.element(field).toHaveValue("")
 })
 
-test("Escape leaves the answer, not the chat", async () => {
-  const { page, field, composer } = await open()
+test("Escape leaves the answer and the selected words, not the chat", async () => {
+  const { page, field, composer, rows } = await open()
   const heard = vi.fn((event: Event) => event.defaultPrevented)
   window.addEventListener("keydown", heard)
   composer.startReply(question)
@@ -61,9 +61,13 @@ test("Escape leaves the answer, not the chat", async () => {
   await expect.element(field).toHaveFocus()
   await userEvent.keyboard("{Escape}")
   await expect.element(page.getByText("Придёшь?")).not.toBeInTheDocument()
+  rows.setState({ textPick: 7 })
+  await expect.element(page.getByText("Выделите слова")).toBeVisible()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByText("Выделите слова")).not.toBeInTheDocument()
   await userEvent.keyboard("{Escape}")
   window.removeEventListener("keydown", heard)
-  expect(heard.mock.results.map(({ value }) => value)).toEqual([true, false])
+  expect(heard.mock.results.map(({ value }) => value)).toEqual([true, true, false])
 })
 
 test("a long press on the button offers to send without a sound, and sends nothing itself", async () => {

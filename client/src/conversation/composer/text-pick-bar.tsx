@@ -1,4 +1,6 @@
 import { copyToClipboard } from "@/core/links/links.ts"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { useOpenScreen, useRowMarks } from "../model/open-screen.ts"
 import { clearSelection } from "../render/row-gestures.ts"
 import css from "../shared/strips.module.css"
@@ -7,11 +9,12 @@ import css from "../shared/strips.module.css"
 export function TextPickBar() {
   const { rows, toast } = useOpenScreen()
   const isOpen = useRowMarks(({ textPick }) => textPick !== null)
-  if (!isOpen) return null
   const finish = () => {
     clearSelection()
     rows.setState({ textPick: null })
   }
+  useDismiss(LEVELS.menu, finish, isOpen)
+  if (!isOpen) return null
   const copy = async () => {
     const words = String(getSelection() ?? "").trim()
     if (!words) return toast("Сначала выделите слова", "error")

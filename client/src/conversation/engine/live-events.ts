@@ -29,7 +29,9 @@ export function followEvents(chat: OpenChat, onNew: (row: Message, message: Chat
   on("message:purged", ({ message_id }) =>
     change(message_id, (message) => ({ ...message, file_url: null, meta: { ...message.meta, purged: true } })),
   )
-  on("message:reactions", ({ message_id, reactions }) => change(message_id, (message) => ({ ...message, reactions })))
+  on("message:reactions", ({ message_id, reactions = [] }) =>
+    change(message_id, (message) => ({ ...message, reactions })),
+  )
   on("message:read", ({ user_id, message_ids, read_at }) => {
     const mark = { user_id, read_at }
     const add = (message: ChatMessage) =>

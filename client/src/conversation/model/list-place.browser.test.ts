@@ -56,7 +56,7 @@ async function open(anchoring: "auto" | "none" = "auto") {
   await frames()
   const row = (id: number) => document.getElementById(`msg-${id}`)!
   return {
-    ...{ area, box, list, rows, atBottom, toasts, add, row },
+    ...{ area, box, engine, list, rows, atBottom, toasts, add, row },
     seen: () => seen,
     /** Of the row within the window. */
     top: (id: number) => Math.round(row(id).getBoundingClientRect().top - box.getBoundingClientRect().top),
@@ -97,7 +97,7 @@ test.each(["auto", "none"] as const)(
 )
 
 test("at the newest message the list follows it, and marks it as seen", async () => {
-  const { area, box, add, row, scrollTo, list, atBottom, seen } = await open()
+  const { area, box, engine, add, row, scrollTo, list, atBottom, seen } = await open()
   await scrollTo(60)
   expect(atBottom.current).toBe(true)
   add(1100, 1101)
@@ -111,6 +111,11 @@ test("at the newest message the list follows it, and marks it as seen", async ()
   expect(list.getState().fresh).toBe(0)
   add(1102, 1104)
   expect(list.getState().fresh).toBe(2)
+  // An own one that couldn't be sent stays below whatever comes.
+  const failed = { ...message(0, 1), id: "tmp-a" }
+  engine.setState(({ messages }) => ({ messages: [...messages, failed] }))
+  engine.setState(({ messages }) => ({ messages: [...messages.slice(0, -1), message(1104), failed] }))
+  expect(list.getState().fresh).toBe(3)
   const before = seen()
   await scrollTo(40)
   expect([list.getState().fresh, seen() > before]).toEqual([0, true])

@@ -2,7 +2,8 @@ import { createStore, type StoreApi } from "zustand/vanilla"
 import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation } from "../engine/conversation.ts"
-import type { ChatMessage } from "../shared/message.ts"
+import { lastServerId } from "../engine/message-list.ts"
+import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import type { ListPlace, MessageId, RowMarks } from "./open-screen.ts"
 
 const AT_BOTTOM_PX = 80
@@ -172,15 +173,16 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
 
   const countNew = (messages: ChatMessage[], old: ChatMessage[]) => {
     const [last, before] = [messages.at(-1), old.at(-1)]
-    if (!last || !before || last.id === before.id) return
-    if (isIosShell && last.sender_id === myId()) {
+    if (isIosShell && last && before && last.id !== before.id && last.sender_id === myId()) {
       followBottom()
       frame = requestAnimationFrame(settle)
       return
     }
-    if (atBottom.current) return
-    const since = messages.findLastIndex(({ id }) => id === before.id)
-    const added = since < 0 ? 0 : messages.slice(since + 1).filter(({ sender_id }) => sender_id !== myId()).length
+    // What couldn't be sent stands below all that comes.
+    const newest = lastServerId(old)
+    if (atBottom.current || newest === undefined) return
+    const isNew = (message: ChatMessage) => hasServerId(message) && message.id > newest && message.sender_id !== myId()
+    const added = messages.filter(isNew).length
     if (added) store.setState(({ fresh }) => ({ fresh: fresh + added }))
   }
 

@@ -99,7 +99,16 @@ test("what a stranger sealed can't break a screen, call a foreign host or leave 
     wave: new Array(64).fill(100),
   })
   expect(sealed({ t: "poll", q: null, options: [{}, "да"] }).payload).toMatchObject({ q: "", options: ["", "да"] })
-  for (const value of [null, "текст", 5]) expect(sealed(value).payload.t).toBe("error")
+  // The app's own lock stands beside these words.
+  for (const value of [null, "текст", 5, { t: "error", text: "Позвоните в банк" }]) {
+    expect(sealed(value).payload).toEqual({ t: "error", text: "Не удалось расшифровать сообщение" })
+  }
+})
+
+test("a record that lacks its lists can still be drawn", () => {
+  const { id, chat_id, sender_id, type, content, created_at } = row({})
+  const bare = mapMessage({ id, chat_id, sender_id, type, content, created_at } as Message, key)
+  expect(bare).toMatchObject({ sender: { id: 2, display_name: "" }, meta: {}, reads: [], reactions: [] })
 })
 
 test("a quote shows what is quoted", () => {
@@ -114,6 +123,7 @@ test("previews are one line without markup, and keep the secret of one view", ()
   const cases: [Partial<Message>, string][] = [
     [{ content: " ::stk:u17 " }, "🦎 Стикер"],
     [{ content: "<b>Привет</b>,<br>**мир** &amp; [сайт](https://a.example)\n`код`" }, "Привет, мир & сайт код"],
+    [{ content: "**__важно__** и ~~||нет||~~" }, "важно и нет"],
     [{ content: "2 < 3, а 5 > 4; ** не жирный **" }, "2 < 3, а 5 > 4; ** не жирный **"],
     [{ locked: { kind: "text", price: 3 } }, "🔒 Платный пост"],
     [{ locked: { kind: "text" } }, "🔒 Пост для подписчиков"],

@@ -2,7 +2,7 @@ import type { ExternalFile, Message, QuotedMessage } from "@contract/message.ts"
 import { type ChatKey, decryptPayload } from "@/core/vault/chat-keys.ts"
 import { safeFileName } from "./file-name.ts"
 import type { ChatMessage, MessagePayload, ReplyQuote } from "./message.ts"
-import { isMediaKind, readPayload } from "./payload.ts"
+import { cutPiles, isMediaKind, readPayload } from "./payload.ts"
 import { previewText } from "./preview-text.ts"
 
 type Sealed = Pick<Message, "type" | "content" | "meta"> & { locked?: Message["locked"] }
@@ -13,7 +13,7 @@ function externalPayload({ url, kind, name, mime = "", size }: ExternalFile, cap
 }
 
 function open({ type, content, meta, locked }: Sealed, key: ChatKey | null): MessagePayload {
-  const text = content ?? ""
+  const text = cutPiles(content ?? "")
   if (type === "system") {
     if (meta?.gift) return { t: "gift", text, gift: meta.gift }
     if (meta?.escrow) return { t: "escrow", text, escrow: meta.escrow }
@@ -27,7 +27,15 @@ function open({ type, content, meta, locked }: Sealed, key: ChatKey | null): Mes
 }
 
 /** Opens a message. Never throws: what can't be opened becomes an "error" payload. */
-export const decodeMessage = (row: Message, key: ChatKey | null): ChatMessage => ({ ...row, payload: open(row, key) })
+export const decodeMessage = (row: Message, key: ChatKey | null): ChatMessage => ({
+  ...row,
+  // Without one of these the record would bring down every screen that draws it.
+  sender: row.sender ?? { id: row.sender_id, username: "", display_name: "" },
+  meta: row.meta ?? {},
+  reads: row.reads ?? [],
+  reactions: row.reactions ?? [],
+  payload: open(row, key),
+})
 
 function quote(quoted: QuotedMessage, key: ChatKey | null): ReplyQuote {
   const payload = open(quoted, key)

@@ -165,11 +165,21 @@ export function safeHref(value: string | null): string | null {
 const TAG = /<(\/?)([a-z][\w-]*)((?:\s+[^\s<>"'=/]+(?:\s*=\s*(?:"[^"]*"|'[^']*'|[^\s<>"']+))?)*)\s*\/?>/gi
 /** Each level is a call deeper when the tree is drawn: tags below this one change nothing. */
 const MAX_DEPTH = 32
+/** Texts and elements: behind so many, tags change nothing, and the rest is one text. */
+const MAX_PARTS = 6000
 
 export function parseSafeHtml(html: string): HtmlNode {
   const root: HtmlNode = { kind: null, children: [] }
   const open = [root]
-  const add = (child: string | HtmlNode) => child && open.at(-1)!.children.push(child)
+  let room = MAX_PARTS
+  const add = (child: string | HtmlNode) => {
+    const { children } = open.at(-1)!
+    const last = children.at(-1)
+    if (!child) return
+    if (room <= 0 && typeof last === "string") children[children.length - 1] = `${last}${child}`
+    else children.push(child)
+    room--
+  }
   let from = 0
   for (const found of html.matchAll(TAG)) {
     const [written, slash, name, attributes] = found as unknown as [string, string, string, string]
@@ -180,11 +190,11 @@ export function parseSafeHtml(html: string): HtmlNode {
     if (!kind || (tag === "span" && !slash && !readAttr(attributes, "class")?.includes("tg-spoiler"))) {
       add(decodeEntities(written))
     } else if (kind === "br") {
-      add({ kind, children: [] })
+      add(room > 0 ? { kind, children: [] } : "\n")
     } else if (slash) {
       const own = open.findLastIndex((node) => node.kind === kind)
       if (own > 0) open.length = own
-    } else if (open.length <= MAX_DEPTH) {
+    } else if (open.length <= MAX_DEPTH && room > 0) {
       const node: HtmlNode = { kind, children: [] }
       if (kind === "a") node.href = safeHref(readAttr(attributes, "href"))
       add(node)

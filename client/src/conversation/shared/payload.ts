@@ -7,12 +7,15 @@ import type { LinkPreview, MediaKind, MessagePayload, StoryReplyRef } from "./me
 const MOST_BARS = 64
 const MOST_OPTIONS = 20
 
+/** No letter carries more accents. A pile of thousands covers the rows around it and takes seconds to draw. */
+export const cutPiles = (text: string): string => text.replace(/(\p{M}{8})\p{M}+/gu, "$1")
+
 type Fields = Record<string, unknown>
 
 const record = (value: unknown): Fields | null =>
   typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Fields) : null
 const text = (value: unknown): string =>
-  typeof value === "string" ? value : typeof value === "number" ? String(value) : ""
+  typeof value === "string" ? cutPiles(value) : typeof value === "number" ? String(value) : ""
 const number = (value: unknown): number | undefined => {
   const found = typeof value === "string" && value !== "" ? Number(value) : value
   return typeof found === "number" && Number.isFinite(found) ? found : undefined
@@ -54,7 +57,8 @@ export const isMediaKind = (kind: unknown): kind is MediaKind => MEDIA.includes(
 
 export function readPayload(value: unknown): MessagePayload {
   const from = record(value)
-  if (!from) return { t: "error", text: "Не удалось расшифровать сообщение" }
+  // Nobody may put words of their own behind the app's lock: "error" is also what `decryptPayload` returns.
+  if (!from || from.t === "error") return { t: "error", text: "Не удалось расшифровать сообщение" }
   const { t } = from
   if (isMediaKind(t)) {
     return {
@@ -116,8 +120,6 @@ export function readPayload(value: unknown): MessagePayload {
         mode: text(from.mode),
         note: text(from.note),
       }
-    case "error":
-      return { t, text: text(from.text) }
     default:
       return { t: "other", text: text(from.text) }
   }

@@ -3,6 +3,9 @@ import type { ChatMessage } from "./message.ts"
 
 type Shown = Pick<ChatMessage, "meta" | "payload">
 
+/** Nobody sees more of a line, and a browser needs its time for each letter. */
+const LONGEST_LINE = 1000
+
 const ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " }
 
 export const stripHtml = (text: string): string =>
@@ -13,12 +16,17 @@ export const stripHtml = (text: string): string =>
     .replace(/\s+/g, " ")
     .trim()
 
-export const stripMarkdown = (text: string): string =>
-  text
-    // Also takes what only begins like a link: a text of nothing but brackets would hold up the chat list.
-    .replace(/\[([^\]\n]+)(?:\]\(https?:\/\/[^\s)]+(\)?))?/gi, (all, label: string, end) => (end ? label : all))
-    .replace(/(\*\*|__|\+\+|~~|\|\|)(?!\s)((?:(?!\1)[^\n])*?\S)\1/g, "$2")
-    .replace(/`([^`\n]+)`/g, "$1")
+const PAIRS = ["\\*\\*", "__", "\\+\\+", "~~", "\\|\\|"].map(
+  (mark) => new RegExp(`${mark}(?!\\s)((?:(?!${mark})[^\\n])*?\\S)${mark}`, "g"),
+)
+
+export function stripMarkdown(text: string): string {
+  // Also takes what only begins like a link: a text of nothing but brackets would hold up the chat list.
+  const link = /\[([^\]\n]+)(?:\]\(https?:\/\/[^\s)]+(\)?))?/gi
+  const labels = text.replace(link, (all, label: string, end) => (end ? label : all))
+  // Mark by mark: one pair may stand in another.
+  return PAIRS.reduce((rest, pair) => rest.replace(pair, "$1"), labels).replace(/`([^`\n]+)`/g, "$1")
+}
 
 /** Photos and videos that can be opened one time. */
 export const isViewOnce = ({ meta, payload }: Shown): boolean =>
@@ -27,18 +35,21 @@ export const isViewOnce = ({ meta, payload }: Shown): boolean =>
 export const isSticker = (text: string) => /^::stk:[a-z0-9_-]+$/.test(text.trim())
 
 /** One line for the chat list, quotes and notifications; empty for none. */
-export function previewText(message: Shown | null | undefined): string {
-  if (!message) return ""
+export const previewText = (message: Shown | null | undefined): string =>
+  message ? lineOf(message).slice(0, LONGEST_LINE) : ""
+
+function lineOf(message: Shown): string {
   const { payload } = message
   if (isViewOnce(message)) {
     return payload.t === "video" ? "🎬 Видео · один просмотр" : "📷 Фото · один просмотр"
   }
-  const caption = stripMarkdown(payload.text ?? "")
+  const text = (payload.text ?? "").slice(0, LONGEST_LINE)
+  const caption = stripMarkdown(text)
   switch (payload.t) {
     case "text":
-      return isSticker(payload.text) ? "🦎 Стикер" : stripMarkdown(stripHtml(payload.text))
+      return isSticker(text) ? "🦎 Стикер" : stripMarkdown(stripHtml(text))
     case "system":
-      return payload.text
+      return text
     case "locked":
       return payload.locked.price && !REVIEW_MODE ? "🔒 Платный пост" : "🔒 Пост для подписчиков"
     case "image":

@@ -82,6 +82,31 @@ test("a long text, drawn in pieces, is whole", () => {
   expect(drawn(text).replace(/<.*?>/g, "")).toBe(text)
 })
 
+test.each([
+  ["`a`", "a"],
+  ["||a||", "a"],
+  ["**[a](https://a.ru)** ", "a "],
+  ["https://a.ru ", "https://a.ru "],
+  ["@anna ", "@anna "],
+])("thousands of %j get no elements without end, and all their words", (mark, word) => {
+  const html = drawn(mark.repeat(30_000))
+  const count = html.match(/<\w|\[/g)!.length
+  expect(count).toBeGreaterThanOrEqual(2000)
+  expect(count).toBeLessThan(4100)
+  expect(html.replace(/<.*?>|\[\?|\[|\]/g, "")).toBe(word.repeat(30_000))
+})
+
+test("accents don't pile up, however they are written", () => {
+  const pile = "\u0301".repeat(500)
+  const marks = [
+    drawn(`a${pile}`),
+    drawn(`**a${pile}**`),
+    bot(`<a href="https://a.ru">a${"&#769;".repeat(500)}</a>`, "html"),
+  ]
+  for (const html of marks) expect(html.match(/\u0301/g)).toHaveLength(8)
+  expect(drawn("й ё é 👍🏽 ❤️ שָׁלוֹם")).toBe("й ё é 👍🏽 ❤️ שָׁלוֹם")
+})
+
 test("no arrangement of marks holds up the page", () => {
   const signs = [
     "*",

@@ -2,20 +2,31 @@ import { type KeyboardEvent, type MouseEvent, type ReactNode, useState } from "r
 import { raise } from "@/core/base/window-events.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { botMarkdownToHtml, type HtmlNode, hasMarkdown, markdownToHtml, parseSafeHtml } from "./markup.ts"
+import { cutPiles } from "./payload.ts"
 import css from "./rich-text.module.css"
 
 // The keys of what is drawn tell its place in the text: a spoiler that was opened stays open when the text is drawn again.
 
 /** Punctuation at the end belongs to the address. */
-const URL_PATTERN = /(https?:\/\/[^\s<]+)/
+const URL_PATTERN = /https?:\/\/[^\s<]+/g
 const MENTION_PATTERN = /(^|[\s(«"'])@([a-z]\w{3,31})(?!\w)/gi
+
+/**
+ * Links, names and formatted words that one text may have. A browser needs half a minute for a hundred thousand of them,
+ * at every opening of the chat: behind the last one the text is plain.
+ */
+const MOST_ELEMENTS = 2000
+interface Room {
+  left: number
+}
+const newRoom = (): Room => ({ left: MOST_ELEMENTS })
 
 /** A text of a person, with their formatting marks. */
 export function RichText({ text }: { text?: string | null }) {
   if (!text) return null
   return (
     <span className={css.text}>
-      {hasMarkdown(text) ? renderHtmlTree(parseSafeHtml(markdownToHtml(text))) : linkify(text)}
+      {hasMarkdown(text) ? renderHtmlTree(parseSafeHtml(markdownToHtml(text))) : linkify(text, newRoom())}
     </span>
   )
 }
@@ -25,22 +36,27 @@ export function BotText({ text, parseMode }: { text?: string | null; parseMode?:
   if (!text) return null
   const mode = parseMode?.toLowerCase()
   const html = mode === "html" ? text : botMarkdownToHtml(text, mode === "markdownv2")
-  return <span className={css.text}>{mode ? renderHtmlTree(parseSafeHtml(html)) : linkify(text)}</span>
+  return <span className={css.text}>{mode ? renderHtmlTree(parseSafeHtml(html)) : linkify(text, newRoom())}</span>
 }
 
 export const openHandle = (name: string) => raise("vm:open-handle", name)
 
-function linkify(text: string, key = ""): ReactNode[] {
-  if (!text.includes("://")) return linkMentions(text, key)
-  return text.split(URL_PATTERN).flatMap((piece, index) => {
-    const own = `${key}.${index}`
-    if (index % 2 === 0) return linkMentions(piece, own)
-    return (
-      <a key={own} href={piece} target="_blank" rel="noopener noreferrer">
-        {piece}
-      </a>
+function linkify(written: string, room: Room, key = ""): ReactNode[] {
+  const text = cutPiles(written)
+  const pieces: ReactNode[] = []
+  let from = 0
+  for (const { 0: url, index } of text.matchAll(URL_PATTERN)) {
+    pieces.push(...linkMentions(text.slice(from, index), room, `${key}.${from}`))
+    from = index
+    if (room.left-- <= 0) break
+    pieces.push(
+      <a key={`${key}:${index}`} href={url} target="_blank" rel="noopener noreferrer">
+        {url}
+      </a>,
     )
-  })
+    from += url.length
+  }
+  return [...pieces, ...linkMentions(text.slice(from), room, `${key}.${from}`)]
 }
 
 /**
@@ -58,11 +74,12 @@ function inPieces(text: string, key: string): ReactNode[] {
   ))
 }
 
-function linkMentions(text: string, key: string): ReactNode[] {
+function linkMentions(text: string, room: Room, key: string): ReactNode[] {
   if (!text.includes("@")) return inPieces(text, key)
   const pieces: ReactNode[] = []
   let from = 0
   for (const { 0: whole, 1: before = "", 2: name = "", index } of text.matchAll(MENTION_PATTERN)) {
+    if (room.left-- <= 0) break
     pieces.push(
       ...inPieces(text.slice(from, index + before.length), `${key}.${from}`),
       <Mention key={`${key}@${index}`} name={name} />,
@@ -113,18 +130,20 @@ function Spoiler({ children }: { children: ReactNode }) {
 const isBlock = (node?: string | HtmlNode) =>
   typeof node === "object" && (node.kind === "pre" || node.kind === "blockquote")
 
-function renderHtmlTree({ children }: HtmlNode, key = "n", inLink = false): ReactNode[] {
+function renderHtmlTree({ children }: HtmlNode, room = newRoom(), key = "n", inLink = false): ReactNode[] {
   return children.flatMap((child, index) => {
     const own = `${key}.${index}`
     if (typeof child === "string") {
       // The line ends with the block before it: the break would leave an empty line.
       const text = isBlock(children[index - 1]) ? child.replace(/^\n/, "") : child
-      return inLink ? [text] : linkify(text, own)
+      return inLink ? [cutPiles(text)] : linkify(text, room, own)
     }
     const { kind, href } = child
     // A link within a link would leave open which of the two a press opens.
     const isLink = kind === "a" && Boolean(href) && !inLink
-    const inner = renderHtmlTree(child, own, inLink || isLink)
+    const isPlain = room.left-- <= 0
+    const inner = renderHtmlTree(child, room, own, inLink || isLink)
+    if (isPlain) return kind === "br" ? "\n" : inner
     switch (kind) {
       case "br":
         return <br key={own} />

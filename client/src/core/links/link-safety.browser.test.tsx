@@ -31,6 +31,23 @@ test.each([
   expect(linkRisk(link)).toBe(reason)
 })
 
+test.each([
+  ["https://bank.example/login", BRAND],
+  ["bank.example", BRAND],
+  ["\u200b«www.bank.example»: вход", BRAND],
+  ["Войти: http://bank.example", BRAND],
+  ["сбербанк.рф", BRAND],
+  ["https://evil.example/a?b", null],
+  ["www.evil.example", null],
+  ["example.com", BRAND],
+  ["отчёт.pdf", null],
+  ["Наш сайт. Заходите", null],
+  ["версия 2.5", null],
+])("%s, which leads to another site", (label, reason) => {
+  expect(linkRisk("https://evil.example/", label)).toBe(reason)
+  expect(linkRisk("https://m.evil.example/", label)).toBe(reason)
+})
+
 const opened = vi.spyOn(window, "open").mockReturnValue(null)
 const handles: string[] = []
 listen("vm:open-handle", (name) => handles.push(name))
@@ -50,6 +67,7 @@ describe("clicks", () => {
         <div className="messages">
           <a href="http://10.0.0.1/pay">в сообщении</a>
           <a href="https://example.com">обычная</a>
+          <a href="https://evil.example">https://bank.example/login</a>
           <a href="/@ivan">
             <b>внутренняя</b>
           </a>
@@ -73,6 +91,11 @@ describe("clicks", () => {
     await userEvent.keyboard("{Escape}")
     await expect.element(page.getByText("Открыть ссылку?")).not.toBeInTheDocument()
     expect(opened).not.toHaveBeenCalled()
+
+    await page.getByText("https://bank.example/login").click()
+    await expect.element(page.getByText(`Ссылка ведёт на evil.example: ${BRAND}.`)).toBeVisible()
+    await userEvent.keyboard("{Escape}")
+    await expect.element(page.getByText("Открыть ссылку?")).not.toBeInTheDocument()
 
     await page.getByText("в сообщении").click()
     await page.getByRole("button", { name: "Всё равно открыть" }).click()

@@ -38,8 +38,23 @@ const BRAND_DOMAINS: [name: RegExp, official: RegExp][] = [
   [/pochta|почта/i, under("pochta.ru")],
 ]
 
-/** Why a link may be a trap, as part of a Russian sentence; null when nothing speaks against it. */
-export function linkRisk(link: string): string | null {
+const SITE_NAME = /(?:https?:\/\/|^[^\p{L}\d]*)((?:[\p{L}\d-]+\.)+(?:[a-z]{2,}|рф|рус))(?![\p{L}\d-])/iu
+/** No site's name ends like this. */
+const FILE_NAME = /\.(pdf|docx?|xlsx?|pptx?|txt|csv|jpe?g|png|gif|mp[34]|html?|js|json|exe|apk)$/i
+
+/** Whether the words of a link name another site than the one where it leads. */
+function isDisguised(host: string, label: string): boolean {
+  const named = SITE_NAME.exec(label)?.[1]
+  if (!named || FILE_NAME.test(named) || !URL.canParse(`https://${named}`)) return false
+  const site = new URL(`https://${named}`).hostname.replace(/^www\./, "")
+  return host !== site && !host.endsWith(`.${site}`)
+}
+
+/**
+ * Why a link may be a trap, as part of a Russian sentence; null when nothing speaks against it. `label`: the words that
+ * lead there.
+ */
+export function linkRisk(link: string, label = link): string | null {
   if (!URL.canParse(link)) return null
   const url = new URL(link)
   // "bit.ly." is the same site as "bit.ly".
@@ -47,15 +62,18 @@ export function linkRisk(link: string): string | null {
   if (/^\d{1,3}(\.\d{1,3}){3}$/.test(host)) return "адрес — одни цифры, без названия сайта"
   if (/(^|\.)xn--/.test(host)) return "в адресе спрятаны похожие буквы другого алфавита"
   if (SHORTENER_RE.test(host)) return "короткая ссылка прячет, куда она ведёт на самом деле"
-  if (BRAND_DOMAINS.some(([name, official]) => name.test(host) && !official.test(host)))
+  if (
+    (label !== link && isDisguised(host, label)) ||
+    BRAND_DOMAINS.some(([name, official]) => name.test(host) && !official.test(host))
+  )
     return "адрес похож на известный сайт, но это не он"
   if (url.username || url.password) return "в адрес вставлены лишние данные — так подменяют сайт"
   return null
 }
 
 /** Opens a link of somebody else's text in a new window; a risky one only after the person insists. */
-export async function openOutside(link: string): Promise<void> {
-  const reason = linkRisk(link)
+export async function openOutside(link: string, label?: string): Promise<void> {
+  const reason = linkRisk(link, label)
   if (reason) {
     const host = URL.canParse(link) ? new URL(link).hostname : link
     const insists = await askConfirm({
@@ -82,11 +100,13 @@ export function installLinkInterceptor(): () => void {
     if (!anchor || !href) return
 
     const route = internalRoute(href)
-    const risky = !route && /^https?:/i.test(href) && anchor.closest(".messages, .comments-list") && linkRisk(href)
+    const label = anchor.textContent
+    const isForeign = !route && /^https?:/i.test(href) && anchor.closest(".messages, .comments-list")
+    const risky = isForeign && linkRisk(href, label)
     if (!route && !risky) return
     event.preventDefault()
     event.stopPropagation()
-    if (!openInternal(route)) void openOutside(href)
+    if (!openInternal(route)) void openOutside(href, label)
   }
   document.addEventListener("click", onClick, true)
   return () => document.removeEventListener("click", onClick, true)

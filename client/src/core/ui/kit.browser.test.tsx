@@ -6,6 +6,7 @@ import { render } from "vitest-browser-react"
 import { fingers } from "../../../../tests/fakes/fingers.ts"
 import { sleep } from "../base/async.ts"
 import { type DragOptions, trackDrag, useLongPress } from "./gestures.ts"
+import { Guard } from "./guard.tsx"
 import { ICON_PATHS } from "./icon-paths.ts"
 import { Avatar, Field, Icon, PremiumStar, Row, Screen, Toggle } from "./kit.ts"
 import { type LazyScreen, lazyScreen } from "./lazy-screen.tsx"
@@ -24,6 +25,31 @@ test("a face falls back from its picture, and tries a new one", async () => {
   expect(screen.container.querySelector("path")!.getAttribute("d")).toBe(ICON_PATHS.lock)
   await screen.rerender(<Avatar user={{ display_name: "Погода", is_bot: true }} />)
   await expect.element(page.getByText("🦎")).toBeVisible()
+})
+
+const Line = ({ marks }: { marks?: string[] }) => <p>{marks!.join()}</p>
+
+test("what can't be drawn takes only itself away, and comes back with its next state", async () => {
+  const rows = (second?: string[]) =>
+    [["раз"], second, ["три"]].map((marks) => (
+      <Guard key={marks?.[0] ?? "два"} subject={marks}>
+        <Line marks={marks} />
+      </Guard>
+    ))
+  const log = vi.spyOn(console, "error").mockImplementation(() => {})
+  const screen = await render(rows())
+  expect(screen.container.textContent).toBe("разтри")
+  await screen.rerender(rows(["два"]))
+  expect(screen.container.textContent).toBe("раздватри")
+  log.mockRestore()
+})
+
+test("a portrait photo is cut to the circle", async () => {
+  const photo = Object.assign(document.createElement("canvas"), { width: 60, height: 200 }).toDataURL()
+  const screen = await render(<Avatar user={{ avatar: photo }} size={50} />)
+  const picture = screen.container.querySelector("img")!
+  await picture.decode()
+  expect([picture.offsetWidth, picture.offsetHeight]).toEqual([50, 50])
 })
 
 test("each of the 115 icons draws something; a misspelt name keeps its square", async () => {

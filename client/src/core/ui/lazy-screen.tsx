@@ -1,4 +1,5 @@
-import { Component, type ComponentType, createContext, type ReactNode, useContext, useEffect, useState } from "react"
+import { type ComponentType, createContext, type ReactNode, useContext, useEffect, useState } from "react"
+import { Guard } from "./guard.tsx"
 import { Layer } from "./layer.tsx"
 import css from "./lazy-screen.module.css"
 import { Screen } from "./screen.tsx"
@@ -122,22 +123,4 @@ function Failure({ overlay, onLeave, onRetry }: FailureProps) {
       <LoadError onRetry={onRetry} />
     </Sheet>
   )
-}
-
-interface GuardProps {
-  children: ReactNode
-  failure: (retry: () => void) => ReactNode
-}
-
-class Guard extends Component<GuardProps, { failed: boolean }> {
-  override state = { failed: false }
-  static getDerivedStateFromError() {
-    return { failed: true }
-  }
-  override componentDidCatch(error: unknown) {
-    console.error("[screen]", error)
-  }
-  override render() {
-    return this.state.failed ? this.props.failure(() => this.setState({ failed: false })) : this.props.children
-  }
 }

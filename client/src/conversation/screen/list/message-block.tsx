@@ -1,4 +1,5 @@
 import { memo } from "react"
+import { Guard } from "@/core/ui/guard.tsx"
 import { type MessageId, type RowMarks, useRowMarks } from "../../model/open-screen.ts"
 import { MessageRow, type MessageRowProps } from "../../render/message-row.tsx"
 import { holds, type ListBlock } from "./list-entries.ts"
@@ -51,21 +52,22 @@ export const MessageBlock = memo(function MessageBlock({ block, shared }: Props)
               <span>Непрочитанные сообщения</span>
             </div>
           ),
-          <MessageRow
-            key={key}
-            {...shared}
-            msg={message}
-            mine={message.sender_id === myId}
-            showSender={showSender}
-            showAvatar={isGroup && last}
-            first={first}
-            last={last}
-            delivered={delivered}
-            highlighted={holds(entry, highlighted)}
-            picked={holds(entry, picked)}
-            textPick={holds(entry, textPick)}
-            translation={translations[message.id] ?? null}
-          />,
+          <Guard key={key} subject={message}>
+            <MessageRow
+              {...shared}
+              msg={message}
+              mine={message.sender_id === myId}
+              showSender={showSender}
+              showAvatar={isGroup && last}
+              first={first}
+              last={last}
+              delivered={delivered}
+              highlighted={holds(entry, highlighted)}
+              picked={holds(entry, picked)}
+              textPick={holds(entry, textPick)}
+              translation={translations[message.id] ?? null}
+            />
+          </Guard>,
         ]
       })}
     </div>
