@@ -2,8 +2,7 @@ import { defineConfig } from "playwright/test"
 import { findChromium } from "./scripts/chromium.mjs"
 
 export default defineConfig({
-  testDir: "tests",
-  testMatch: "*.spec.ts",
+  testDir: "tests/journeys",
   fullyParallel: true,
   workers: 4,
   timeout: 90_000,

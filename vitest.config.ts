@@ -26,7 +26,7 @@ export default defineConfig(async () => {
     resolve,
     css: { modules: { localsConvention: "camelCaseOnly" as const } },
     test: {
-      globalSetup: ["./tests/setup/service.ts"],
+      globalSetup: ["./tests/harness/shared-service.ts"],
       expect: { poll: { timeout: 10_000 } },
       projects: [
         {
@@ -62,7 +62,7 @@ export default defineConfig(async () => {
             name: "browser",
             env,
             include: ["client/**/*.browser.test.{ts,tsx}"],
-            setupFiles: ["./tests/setup/fresh-browser.ts"],
+            setupFiles: ["./tests/harness/fresh-browser.ts"],
             browser: {
               enabled: true,
               headless: true,

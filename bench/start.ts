@@ -1,5 +1,5 @@
 import type { Page } from "playwright"
-import { signIn } from "../tests/fixtures.ts"
+import { signIn } from "../tests/harness/page.ts"
 import { type Figure, median } from "./figures.ts"
 import type { Stage } from "./main.ts"
 import { compressedSize, librariesSize } from "./site.ts"

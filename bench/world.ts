@@ -4,8 +4,8 @@ import { createAccounts } from "../service/base/accounts.ts"
 import { createClock, serverTime } from "../service/base/clock.ts"
 import { openState } from "../service/base/state.ts"
 import type { ChatRecord, MemberRecord, MessageRecord } from "../service/chats/chat-records.ts"
-import { openService, type TestService } from "../tests/open-service.ts"
-import { newPerson, type Person } from "../tests/people.ts"
+import { newPerson, type Person } from "../tests/harness/people.ts"
+import { openService, type TestService } from "../tests/harness/service.ts"
 import { textOf } from "./texts.ts"
 
 export const CHATS = 1000

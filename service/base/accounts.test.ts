@@ -14,7 +14,7 @@ import type {
 } from "../../contract/auth.ts"
 import type { ChatReply } from "../../contract/chat.ts"
 import type { UserReply } from "../../contract/user.ts"
-import { newPerson, type Person } from "../../tests/people.ts"
+import { newPerson, type Person } from "../../tests/harness/people.ts"
 import { STAFF } from "../account/staff.ts"
 import { type RunningService, startService } from "../start.ts"
 

@@ -5,7 +5,7 @@ import { join } from "node:path"
 import { afterAll, expect, test, vi } from "vitest"
 import { derivePasswordKeys } from "../../client/src/core/base/crypto.ts"
 import type { RecoveryCodeReply } from "../../contract/auth.ts"
-import { newPerson } from "../../tests/people.ts"
+import { newPerson } from "../../tests/harness/people.ts"
 import { openState } from "./state.ts"
 
 vi.setConfig({ testTimeout: 30_000 })

@@ -1,6 +1,6 @@
 import type { Chat, ChatCreatedReply } from "@contract/chat.ts"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { openTestApp, type Person, seal } from "../test-app.ts"
+import { openTestApp, type Person, seal } from "../../tests/harness/service.ts"
 
 let service: Awaited<ReturnType<typeof openTestApp>>
 beforeAll(async () => {

@@ -2,7 +2,7 @@ import type { ChatCreatedReply } from "@contract/chat.ts"
 import type { Message, PollState } from "@contract/message.ts"
 import type { BotsFoundReply } from "@contract/user.ts"
 import { afterAll, beforeEach, expect, test } from "vitest"
-import { openTestApp, type Person, seal } from "../test-app.ts"
+import { openTestApp, type Person, seal } from "../../tests/harness/service.ts"
 
 const service = await openTestApp()
 afterAll(() => service.close())

@@ -7,7 +7,7 @@ import { Layer, Screen, Sheet } from "@/core/ui/kit.ts"
 import { adoptIdentity } from "@/core/vault/key-store.ts"
 import { getLockConfig, saveLockConfig, setPin } from "@/core/vault/lock.ts"
 import type * as screens from "@/screens.ts"
-import { newPerson, type Person } from "../people.ts"
+import { newPerson, type Person } from "../harness/people.ts"
 
 // Stand-ins for the rooms around the shell: each shows what it was given.
 

@@ -4,7 +4,7 @@ import { render } from "vitest-browser-react"
 import { api } from "@/core/net/api.ts"
 import { getBase } from "@/core/net/mirrors.ts"
 import { clearSession, isSignedIn, saveSession } from "@/core/net/session.ts"
-import { newPerson } from "../../../tests/people.ts"
+import { newPerson } from "../../../tests/harness/people.ts"
 import { AuthScreen } from "./auth-screen.tsx"
 
 await new Promise((resolve) => {

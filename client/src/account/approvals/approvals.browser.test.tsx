@@ -10,7 +10,7 @@ import { getBase } from "@/core/net/mirrors.ts"
 import { saveSession } from "@/core/net/session.ts"
 import { AppContext } from "@/core/session/use-app.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
-import { newPerson } from "../../../../tests/people.ts"
+import { newPerson } from "../../../../tests/harness/people.ts"
 import { LoginApprovals } from "./login-approvals.tsx"
 import { PasswordConfirmHost } from "./password-confirm-host.tsx"
 

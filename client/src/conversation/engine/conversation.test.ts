@@ -1,6 +1,6 @@
 import type { Page } from "playwright"
 import { expect, test } from "vitest"
-import { connected, setStage } from "../../../../tests/stage.ts"
+import { connected, setStage } from "../../../../tests/harness/stage.ts"
 
 const { mirrors, openTab, person, startAgain, startBrowser, stopService } = setStage({
   page: "conversation-page.ts",

@@ -4,7 +4,7 @@ import type { Message } from "@contract/message.ts"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { renderHook } from "vitest-browser-react"
 import { installDesktopShell } from "../../../../tests/fakes/desktop-shell.ts"
-import { newPerson } from "../../../../tests/people.ts"
+import { newPerson } from "../../../../tests/harness/people.ts"
 
 const shell = installDesktopShell()
 const systemConfirm = vi.fn(() => false)

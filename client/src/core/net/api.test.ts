@@ -1,9 +1,9 @@
 import type { BrowserContext, Page, Request } from "playwright"
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest"
 import { type RunningService, startService } from "../../../../service/start.ts"
-import { newPerson, type Person } from "../../../../tests/people.ts"
-import { openBrowsers } from "../../../../tests/session-browsers.ts"
-import { callTestRoute } from "../../../../tests/test-route.ts"
+import { newPerson, type Person } from "../../../../tests/harness/people.ts"
+import { callTestRoute } from "../../../../tests/harness/service.ts"
+import { openBrowsers } from "../../../../tests/harness/session-browsers.ts"
 import { newKey, sealFor } from "../base/crypto.ts"
 
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })

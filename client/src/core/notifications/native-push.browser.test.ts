@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest"
 import { installPhoneShell } from "../../../../tests/fakes/phone-shell.ts"
-import { newPerson } from "../../../../tests/people.ts"
+import { newPerson } from "../../../../tests/harness/people.ts"
 import { listen, type WindowEvents } from "../base/window-events.ts"
 
 const shell = installPhoneShell({ platform: "android" })

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { newPerson } from "../../../../tests/people.ts"
+import { newPerson } from "../../../../tests/harness/people.ts"
 import { api } from "../net/api.ts"
 import { getBase } from "../net/mirrors.ts"
 import { saveSession } from "../net/session.ts"

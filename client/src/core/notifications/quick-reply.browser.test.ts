@@ -2,7 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import type { Message } from "@contract/message.ts"
 import { expect, test } from "vitest"
 import { installPhoneShell } from "../../../../tests/fakes/phone-shell.ts"
-import { newPerson } from "../../../../tests/people.ts"
+import { newPerson } from "../../../../tests/harness/people.ts"
 
 test("a notification is answered in the chat, or gives the text back", async () => {
   const shell = installPhoneShell({ platform: "android" })

@@ -2,7 +2,7 @@ import type { ChatReply } from "@contract/chat.ts"
 import type { MessagesReply } from "@contract/message.ts"
 import type { Page, Route } from "playwright"
 import { expect, test } from "vitest"
-import { connected, setStage } from "../../../../tests/stage.ts"
+import { connected, setStage } from "../../../../tests/harness/stage.ts"
 
 const { mirrors, origin, openTab, person, startAgain, stopService, tell } = setStage({ mirrors: 2 })
 

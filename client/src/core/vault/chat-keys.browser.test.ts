@@ -1,7 +1,7 @@
 import type { Chat, ChatReply } from "@contract/chat.ts"
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
-import { type CoreTab, openTab, signIn, signOut } from "../../../../tests/core-tab.ts"
-import { newPerson, type Person } from "../../../../tests/people.ts"
+import { newPerson, type Person } from "../../../../tests/harness/people.ts"
+import { type CoreTab, openTab, signIn, signOut } from "../../../../tests/harness/tab.ts"
 import { base64, newKey } from "../base/crypto.ts"
 
 const base = import.meta.env.VITE_API_BASES.split(",")[0]

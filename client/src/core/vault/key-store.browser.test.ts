@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { type CoreTab, openTab } from "../../../../tests/core-tab.ts"
+import { type CoreTab, openTab } from "../../../../tests/harness/tab.ts"
 import { base64, newKey, newKeyPair } from "../base/crypto.ts"
 
 const tabs: CoreTab[] = []

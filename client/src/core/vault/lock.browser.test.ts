@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { type CoreTab, openTab, signIn, signOut } from "../../../../tests/core-tab.ts"
-import { newPerson, type Person } from "../../../../tests/people.ts"
+import { newPerson, type Person } from "../../../../tests/harness/people.ts"
+import { type CoreTab, openTab, signIn, signOut } from "../../../../tests/harness/tab.ts"
 import { base64, newSalt, pinHash, pinScrypt, pinVaultKey } from "../base/crypto.ts"
 
 const base = import.meta.env.VITE_API_BASES.split(",")[0]

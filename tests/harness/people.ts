@@ -5,9 +5,9 @@ import {
   type KeyPair,
   newKeyPair,
   newSalt,
-} from "../client/src/core/base/crypto.ts"
-import type { AuthReply, RegisterRequest } from "../contract/auth.ts"
-import type { User } from "../contract/user.ts"
+} from "../../client/src/core/base/crypto.ts"
+import type { AuthReply, RegisterRequest } from "../../contract/auth.ts"
+import type { User } from "../../contract/user.ts"
 
 export interface Person {
   login: string

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, type Person, signIn, test } from "./fixtures.ts"
+import { expect, type Person, signIn, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name })
 const toggle = (page: Page, name: string | RegExp) => page.getByRole("switch", { name })

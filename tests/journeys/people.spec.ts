@@ -1,5 +1,5 @@
 import type { Page, Route } from "playwright/test"
-import { expect, test } from "./fixtures.ts"
+import { expect, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 const row = (page: Page, name: string) =>

@@ -1,7 +1,7 @@
-import { ballInHole, stepBall } from "../client/src/account/entry/ball.ts"
-import type { HumanChallenge } from "../contract/auth.ts"
-import { installPhoneShell } from "./fakes/phone-shell.ts"
-import { expect, test } from "./fixtures.ts"
+import { ballInHole, stepBall } from "../../client/src/account/entry/ball.ts"
+import type { HumanChallenge } from "../../contract/auth.ts"
+import { installPhoneShell } from "../fakes/phone-shell.ts"
+import { expect, test } from "../harness/page.ts"
 
 test("a new user registers, keeps the recovery code, signs out and comes back", async ({ page }) => {
   const button = (name: string) => page.getByRole("button", { name, exact: true })

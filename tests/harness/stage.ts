@@ -1,12 +1,12 @@
 import { join } from "node:path"
 import type { Page } from "playwright"
 import { afterAll, afterEach, beforeAll } from "vitest"
-import { openService, type TestService } from "./open-service.ts"
+import { openService, type TestService } from "./service.ts"
 import { type Mirror, openBrowsers, openMirror } from "./session-browsers.ts"
 
 interface StageOptions {
   mirrors?: number
-  /** The script in tests/ that each page runs. */
+  /** The script in this folder that each page runs. */
   page?: string
   maxFileMb?: number
 }

@@ -1,11 +1,49 @@
 import { randomBytes } from "node:crypto"
+import { mkdtempSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
 import type { Socket } from "socket.io"
-import type { Chat } from "../contract/chat.ts"
-import type { ApiErrorBody } from "../contract/common.ts"
-import type { Message } from "../contract/message.ts"
-import type { UserRecord } from "./base/accounts.ts"
-import { createService } from "./base/service.ts"
-import { families } from "./start.ts"
+import type { Chat } from "../../contract/chat.ts"
+import type { ApiErrorBody } from "../../contract/common.ts"
+import type { Message } from "../../contract/message.ts"
+import type { UserRecord } from "../../service/base/accounts.ts"
+import { createService, type ServiceOptions } from "../../service/base/service.ts"
+import { families, type RunningService, startService } from "../../service/start.ts"
+
+/** Calls a test route of a service that was started with them. */
+export async function callTestRoute(origin: string, route: string, body: object): Promise<void> {
+  const request = { method: "POST", headers: { "Content-Type": "application/json" }, body: JSON.stringify(body) }
+  const response = await fetch(`${origin}/test/${route}`, request)
+  if (!response.ok) throw new Error(`/test/${route} answered ${response.status}`)
+}
+
+/** A service of a test's own, on a free port, that can die and come back as it was. */
+export async function openService(options: Pick<ServiceOptions, "siteDir" | "maxFileMb"> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), "vm-test-"))
+  let service: RunningService
+  let origin = "http://localhost:0"
+
+  const startAgain = async () => {
+    const ports = [Number(new URL(origin).port)]
+    service = await startService({ ...options, ports, dataDir: join(folder, "service"), test: true })
+    origin = service.origins[0]!
+  }
+  await startAgain()
+  return {
+    /** For whatever else the test keeps; it goes with the service. */
+    folder,
+    origin,
+    stop: () => service.close(),
+    startAgain,
+    tell: (route: string, body: object) => callTestRoute(origin, route, body),
+    async close() {
+      await service.close()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
+
+export type TestService = Awaited<ReturnType<typeof openService>>
 
 export const seal = (size = 72) => randomBytes(size).toString("base64")
 

@@ -3,12 +3,12 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import react from "@vitejs/plugin-react"
 import { build, type Plugin } from "vite"
-import { openService } from "./open-service.ts"
+import { openService } from "./service.ts"
 
 const standIns: Plugin = {
   name: "stand-ins",
   enforce: "pre",
-  resolveId: (id) => (id === "@/screens.ts" ? join(import.meta.dirname, "fakes/shell-screens.tsx") : undefined),
+  resolveId: (id) => (id === "@/screens.ts" ? join(import.meta.dirname, "../fakes/shell-screens.tsx") : undefined),
 }
 
 /** The client with stand-ins for the rooms around the shell, on a service of its own. */
@@ -16,7 +16,7 @@ export async function startShellSite() {
   const siteDir = await mkdtemp(join(tmpdir(), "vm-shell-"))
   await build({
     configFile: false,
-    root: join(import.meta.dirname, "../client"),
+    root: join(import.meta.dirname, "../../client"),
     publicDir: "../public",
     logLevel: "error",
     plugins: [standIns, react()],

@@ -1,12 +1,12 @@
-import type * as Api from "../client/src/core/net/api.ts"
-import type * as Session from "../client/src/core/net/session.ts"
-import type * as StartUp from "../client/src/core/session/start-up.ts"
-import type * as ChatKeys from "../client/src/core/vault/chat-keys.ts"
-import type * as KeyStore from "../client/src/core/vault/key-store.ts"
-import type * as LocalDb from "../client/src/core/vault/local-db.ts"
-import type * as Lock from "../client/src/core/vault/lock.ts"
-import type * as MediaBackup from "../client/src/core/vault/media-backup.ts"
-import type * as MediaVault from "../client/src/core/vault/media-vault.ts"
+import type * as Api from "../../client/src/core/net/api.ts"
+import type * as Session from "../../client/src/core/net/session.ts"
+import type * as StartUp from "../../client/src/core/session/start-up.ts"
+import type * as ChatKeys from "../../client/src/core/vault/chat-keys.ts"
+import type * as KeyStore from "../../client/src/core/vault/key-store.ts"
+import type * as LocalDb from "../../client/src/core/vault/local-db.ts"
+import type * as Lock from "../../client/src/core/vault/lock.ts"
+import type * as MediaBackup from "../../client/src/core/vault/media-backup.ts"
+import type * as MediaVault from "../../client/src/core/vault/media-vault.ts"
 import type { Person } from "./people.ts"
 
 export type CoreTab = typeof Api &
@@ -43,7 +43,7 @@ const PAGE = `<!doctype html><script type="module">
 
 /** Loads the client's core once more, as another tab of the same browser has it. */
 export async function openTab(): Promise<CoreTab> {
-  const core = new URL("../client/src/core", import.meta.url).href
+  const core = new URL("../../client/src/core", import.meta.url).href
   const frame = document.createElement("iframe")
   frame.src = URL.createObjectURL(new Blob([PAGE.replace("CORE", core)], { type: "text/html" }))
   const loaded = new Promise((resolve) => frame.addEventListener("load", resolve, { once: true }))

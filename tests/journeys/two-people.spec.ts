@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, test } from "./fixtures.ts"
+import { expect, test } from "../harness/page.ts"
 
 /** Everything that the page sends, in requests and on the socket. */
 function record(page: Page): string[] {

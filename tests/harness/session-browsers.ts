@@ -3,9 +3,9 @@ import { type AddressInfo, connect, createServer, type Server, type Socket } fro
 import { fileURLToPath } from "node:url"
 import { type BrowserContext, chromium, type Page } from "playwright"
 import { build, type Rolldown } from "vite"
-import { findChromium } from "../scripts/chromium.mjs"
+import { findChromium } from "../../scripts/chromium.mjs"
 
-const ROOT = fileURLToPath(new URL("..", import.meta.url))
+const ROOT = fileURLToPath(new URL("../..", import.meta.url))
 
 /** A mirror that can die or fall silent while the service behind it lives on. */
 export interface Mirror {
@@ -62,7 +62,7 @@ export async function openMirror(servicePort: number): Promise<Mirror> {
   }
 }
 
-/** Browsers that run the client without any screen, each with a storage of its own. `page`: the script in tests/. */
+/** Browsers that run the client without any screen, each with a storage of its own. `page`: the script in this folder. */
 export async function openBrowsers(mirrors: string[], page = "session-page.ts") {
   process.env.VITE_API_BASES = mirrors.join(",")
   const { output } = (await build({
@@ -74,7 +74,7 @@ export async function openBrowsers(mirrors: string[], page = "session-page.ts") 
       write: false,
       minify: false,
       target: "es2022",
-      rolldownOptions: { input: `${ROOT}tests/${page}`, output: { codeSplitting: false } },
+      rolldownOptions: { input: `${ROOT}tests/harness/${page}`, output: { codeSplitting: false } },
     },
   })) as Rolldown.RolldownOutput
   // A page that a test only makes up is not let near the addresses of this machine.

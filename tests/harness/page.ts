@@ -1,7 +1,7 @@
 import { test as base, expect, type Page } from "playwright/test"
-import type { User } from "../contract/user.ts"
-import { openService, type TestService } from "./open-service.ts"
+import type { User } from "../../contract/user.ts"
 import { newPerson } from "./people.ts"
+import { openService, type TestService } from "./service.ts"
 
 export interface Person {
   page: Page

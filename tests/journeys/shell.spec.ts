@@ -1,5 +1,5 @@
 import { expect, type Page, test } from "playwright/test"
-import { startShellSite } from "./shell-site.ts"
+import { startShellSite } from "../harness/shell-site.ts"
 
 let site: Awaited<ReturnType<typeof startShellSite>>
 test.beforeAll(async () => {
