@@ -19,7 +19,7 @@ const isAnswered = ({ status = 0, code = "" }: Partial<ApiError>) =>
  * It lives as long as the form whose presses it joins (`useOneEffect`). `prepare`: what has to be the same in every try.
  */
 export function oneEffect() {
-  const tries = new Map<string, { idemKey: string; prepared: unknown }>()
+  const tries = new Map<string, { idemKey: string; prepared?: Promise<unknown> }>()
 
   return async <T, P = undefined>(
     asked: unknown,
@@ -27,10 +27,15 @@ export function oneEffect() {
     prepare?: () => Promise<P>,
   ): Promise<T> => {
     const name = JSON.stringify(asked)
-    const known = tries.get(name) ?? { idemKey: newIdempotencyKey(), prepared: await prepare?.() }
+    // Two quick presses share it too: it stands there before anything is waited for.
+    const known = tries.get(name) ?? { idemKey: newIdempotencyKey(), prepared: prepare?.() }
     tries.set(name, known)
+    const prepared = await known.prepared?.catch((error) => {
+      tries.delete(name)
+      throw error
+    })
     try {
-      const result = await request(known.idemKey, known.prepared as P)
+      const result = await request(known.idemKey, prepared as P)
       tries.delete(name)
       return result
     } catch (error) {
