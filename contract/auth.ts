@@ -153,6 +153,14 @@ export interface UsernameInfo {
   every_days: number
 }
 
+/** GET "/api/vlm/ton" */
+export interface ExternalWalletReply {
+  wallet?: {
+    /** `{words}`, sealed with the password like the identity key. */
+    enc_mnemonic?: Sealed
+  } | null
+}
+
 /** POST "/api/me/password" */
 export interface PasswordChangeRequest {
   auth_key: string

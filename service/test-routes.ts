@@ -14,6 +14,10 @@ export function testRoutes(app: Service) {
     user.premium_until = body.on ? serverTime(clock.now() + 30 * 24 * 3600 * 1000) : null
     accounts.users.put(user)
   })
+  http.open.post("/test/wallet-phrase", ({ body }) => {
+    const login = accounts.logins.get(Number(body.user_id))
+    if (login) accounts.logins.put({ ...login, enc_mnemonic: String(body.enc_mnemonic) })
+  })
   http.open.post("/test/drop-sockets", ({ body }) =>
     sockets.drop({ userId: body.user_id === undefined ? undefined : Number(body.user_id) }),
   )

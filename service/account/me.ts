@@ -1,4 +1,4 @@
-import type { MeReply, PasswordChangeReply, SaltReply, UsernameInfo } from "../../contract/auth.ts"
+import type { ExternalWalletReply, MeReply, PasswordChangeReply, SaltReply, UsernameInfo } from "../../contract/auth.ts"
 import type { User } from "../../contract/user.ts"
 import { hashOf, type UserRecord } from "../base/accounts.ts"
 import { serverTime } from "../base/clock.ts"
@@ -103,6 +103,11 @@ export function me(app: Service) {
 
   http.get("/api/me/salt", ({ user }): SaltReply => ({ salt: loginOf(user).salt }))
 
+  http.get("/api/vlm/ton", ({ user }): ExternalWalletReply => {
+    const { enc_mnemonic } = loginOf(user)
+    return { wallet: enc_mnemonic ? { enc_mnemonic } : null }
+  })
+
   http.post("/api/me/password", async ({ user, session, body }): Promise<PasswordChangeReply> => {
     const login = loginOf(user)
     if (!/^[A-Za-z0-9+/]{22}==$/.test(String(body.new_salt)) || !isSealed(body.enc_identity_priv)) {
@@ -110,6 +115,9 @@ export function me(app: Service) {
     }
     if (body.enc_mnemonic !== undefined && !isSealed(body.enc_mnemonic)) throw badInput("Фраза кошелька повреждена")
     await confirmPassword(login, body.auth_key)
+    // Sealed with the old password only, the phrase would never open again.
+    if (login.enc_mnemonic && !body.enc_mnemonic)
+      throw new Failure(409, "Фраза внешнего кошелька не перешифрована — пароль не изменён", "PHRASE_MISSING")
     const password = await hashPassword(body.new_auth_key)
     Object.assign(login, { password, salt: body.new_salt, enc_identity_priv: body.enc_identity_priv })
     if (isSealed(body.enc_mnemonic)) login.enc_mnemonic = body.enc_mnemonic

@@ -5,7 +5,7 @@ import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { isSealed } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { randomCode } from "./recovery.ts"
-import { type Device, deviceOf, openSession } from "./sessions.ts"
+import { type Device, deviceOf, endSession, openSession } from "./sessions.ts"
 
 const OFFER_SECONDS = 180
 const PUB = /^[A-Za-z0-9_-]{43}$/
@@ -18,7 +18,7 @@ interface Offer {
   /** Who opened the request: nobody else may decide any more. */
   user_id?: number
   denied?: boolean
-  approval?: { sealed: string; answer?: AuthReply }
+  approval?: { sealed: string; answer: AuthReply; taken?: boolean }
 }
 
 /** A computer signs in with the help of a phone. The identity key passes through here sealed for the computer. */
@@ -32,7 +32,12 @@ export function qr(app: Service) {
     throw new Failure(410, "Код устарел — обновите его", "EXPIRED")
   }
   clock.everySecond(() => {
-    for (const [code, { at }] of offers) if (at + 2 * OFFER_SECONDS * 1000 < clock.now()) offers.delete(code)
+    for (const [code, { at, approval }] of offers) {
+      if (at + 2 * OFFER_SECONDS * 1000 >= clock.now()) continue
+      offers.delete(code)
+      const unused = approval && !approval.taken && accounts.sessions.get(approval.answer.session_id)
+      if (unused) endSession(app, unused)
+    }
   })
 
   http.open.post("/api/qr/start", (call): QrStartReply => {
@@ -45,13 +50,14 @@ export function qr(app: Service) {
   })
 
   http.open.post("/api/qr/:code/poll", ({ params, body }): QrPollReply => {
-    const offer = offerOf(params.code)
+    // Approved in its last second, it is still there for the computer.
+    const known = offers.get(params.code ?? "")
+    const offer = known?.approval ? known : offerOf(params.code)
     if (hashOf(String(body.secret)) !== offer.secretHash) throw forbidden()
     if (offer.denied) return { status: "denied" }
     if (!offer.approval) return { status: "waiting", seen: offer.user_id !== undefined }
-    const login = accounts.logins.get(offer.user_id!)
-    if (!login) return { status: "denied" }
-    offer.approval.answer ??= openSession(app, login, offer.device)
+    if (!accounts.sessions.get(offer.approval.answer.session_id)) return { status: "denied" }
+    offer.approval.taken = true
     return { status: "approved", sealed: offer.approval.sealed, ...offer.approval.answer }
   })
 
@@ -69,11 +75,13 @@ export function qr(app: Service) {
     return offer
   }
 
-  http.post("/api/qr/:code/approve", ({ user, params, body }) => {
+  http.post("/api/qr/:code/approve", ({ user, session, params, body }) => {
     const offer = decide(params.code, user.id)
     if (body.pub !== offer.pub) throw badInput("Ключ компьютера не совпадает — вход небезопасен")
     if (!isSealed(body.sealed)) throw badInput("Ключ повреждён")
-    offer.approval = { sealed: body.sealed }
+    // At once: the phone then counts the new device among the others.
+    const answer = openSession(app, accounts.logins.get(user.id)!, offer.device, false, session.id)
+    offer.approval = { sealed: body.sealed, answer }
   })
 
   http.post("/api/qr/:code/deny", ({ user, params }) => {

@@ -23,8 +23,14 @@ export const deviceOf = ({ body, ip }: OpenCall): Device => ({
 export const trustTable = ({ state }: Service) =>
   state.table<{ id: string; user_id: number; session_id: string }>("trusted_devices")
 
-/** Opens a session on the device and tells the person's other ones. */
-export function openSession(app: Service, login: LoginRecord, device: Device, trust = false): AuthReply {
+/** Opens a session on the device and tells the person's other ones, but for the one that has let it in. */
+export function openSession(
+  app: Service,
+  login: LoginRecord,
+  device: Device,
+  trust = false,
+  approvedBy?: string,
+): AuthReply {
   const { accounts, clock, sockets } = app
   const user = accounts.users.get(login.id)!
   const { session, refreshToken } = accounts.addSession({ user_id: user.id, ...device })
@@ -32,7 +38,8 @@ export function openSession(app: Service, login: LoginRecord, device: Device, tr
     user.id,
     "session:new",
     () => ({ session_id: session.id, device: session.device, at: clock.stamp() }),
-    { exceptSession: session.id },
+    // The new one has no connection yet.
+    { exceptSession: approvedBy },
   )
   const trustToken = trust ? newSecret() : undefined
   if (trustToken) trustTable(app).put({ id: hashOf(trustToken), user_id: user.id, session_id: session.id })
