@@ -16,6 +16,7 @@ import {
   PremiumStar,
   Row,
   Screen,
+  Segments,
   Sheet,
   Spinner,
   ToastProvider,
@@ -86,6 +87,7 @@ function Buttons() {
 function Rows() {
   const [on, setOn] = useState(true)
   const [off, setOff] = useState(false)
+  const [theme, setTheme] = useState("dark")
   const nothing = () => {}
   return (
     <section>
@@ -94,6 +96,9 @@ function Rows() {
         <Row icon="bell" title="Уведомления" sub="Звук, тихие часы" right={<Chevron />} onClick={nothing} />
         <Row icon="lock" title="Код-пароль" right={<Toggle checked={on} onChange={setOn} />} />
         <Row icon="eye" title="Не показывать, когда я был в сети" right={<Toggle checked={off} onChange={setOff} />} />
+        <Row icon="moon" title="Тема">
+          <Segments label="Тема" choices={THEMES} value={theme} onChange={setTheme} />
+        </Row>
         <Row icon="globe" title="Язык" right="Русский" onClick={nothing} />
         <Row icon="logout" title="Выйти" danger onClick={nothing} />
       </div>

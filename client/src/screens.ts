@@ -60,10 +60,15 @@ export const RulesSheet = missing<Closable & { open: boolean; section: string | 
 
 // The account.
 export const QrApproveSheet = missing<Closable & { initial?: { code: string; pub: string } }>()
-export const UsernameSheet = missing<Closable>()
-export const PasswordChangeSheet = missing<Closable>()
+export const UsernameSheet = lazyScreen(
+  () => import("./account/settings/username-sheet.tsx").then((m) => m.UsernameSheet),
+  { overlay: true },
+)
+export const PasswordChangeSheet = lazyScreen(
+  () => import("./account/settings/password-change-sheet.tsx").then((m) => m.PasswordChangeSheet),
+  { overlay: true },
+)
 export const MediaStorageSheet = missing<Closable & { open: boolean }>()
-export const ChatLooksSection = missing()
 export const AppVersionRow = missing()
 export const CallKitRow = missing()
 export const NoiseSuppressionRow = missing()
@@ -75,6 +80,8 @@ export const QuietHoursRow = missing()
 export const ConversationScreen = lazyScreen(() =>
   import("./conversation/screen/conversation-screen.tsx").then((m) => m.ConversationScreen),
 )
+/** How messages look with the settings of the moment. */
+export const ChatPreview = lazyScreen(() => import("./conversation/render/chat-preview.tsx").then((m) => m.ChatPreview))
 /** Without `onSticker` it offers no stickers. */
 export const EmojiPanel = missing<{ onEmoji: (emoji: string) => void; onSticker?: (id: string) => void }>()
 export const AutoDeleteSheet = missing<OfChat>()

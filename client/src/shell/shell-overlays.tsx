@@ -125,7 +125,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <StickerPacksHost />
         </Unasked>
       )}
-      {PasswordChangeSheet && passwordChange && (
+      {passwordChange && (
         <Asked name="пароль" onClose={clear({ passwordChange: false })}>
           <PasswordChangeSheet onClose={clear({ passwordChange: false })} />
         </Asked>

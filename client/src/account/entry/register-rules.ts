@@ -2,7 +2,7 @@ import { plainName } from "@/core/base/format.ts"
 
 export const MIN_PASSWORD_LENGTH = 6
 const LOGIN_RE = /^[a-z0-9_.-]{3,32}$/
-const USERNAME_RE = /^[a-z0-9_]{3,32}$/
+export const USERNAME_RE = /^[a-z0-9_]{3,32}$/
 const EMAIL_RE = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 export const cleanLogin = (text: string) => text.trim().toLowerCase()

@@ -33,28 +33,24 @@ export function CredentialsSection() {
           right={known ? <span className="chip red">сменить</span> : <Chevron />}
           onClick={() => setOpen("login")}
         />
-        {UsernameSheet && (
-          <Row
-            icon="at"
-            title="Публичное @имя"
-            sub={`@${username} · по нему вас находят, старые ссылки ведут на новое`}
-            right={<Chevron />}
-            onClick={() => setOpen("username")}
-          />
-        )}
-        {PasswordChangeSheet && (
-          <Row
-            icon="lock"
-            title="Сменить пароль"
-            sub="Ключ шифрования перешифруется на этом устройстве"
-            right={<Chevron />}
-            onClick={() => setOpen("password")}
-          />
-        )}
+        <Row
+          icon="at"
+          title="Публичное @имя"
+          sub={`@${username} · по нему вас находят, старые ссылки ведут на новое`}
+          right={<Chevron />}
+          onClick={() => setOpen("username")}
+        />
+        <Row
+          icon="lock"
+          title="Сменить пароль"
+          sub="Ключ шифрования перешифруется на этом устройстве"
+          right={<Chevron />}
+          onClick={() => setOpen("password")}
+        />
       </div>
       {open === "login" && <LoginSheet username={username} onClose={close} onSaved={() => setKnown(false)} />}
-      {open === "username" && UsernameSheet && <UsernameSheet onClose={close} />}
-      {open === "password" && PasswordChangeSheet && <PasswordChangeSheet onClose={close} />}
+      {open === "username" && <UsernameSheet onClose={close} />}
+      {open === "password" && <PasswordChangeSheet onClose={close} />}
     </>
   )
 }

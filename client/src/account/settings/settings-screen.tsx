@@ -6,7 +6,8 @@ import { raise } from "@/core/base/window-events.ts"
 import { Chevron, Row, Screen, Sheet } from "@/core/ui/kit.ts"
 import { myIdentityPub } from "@/core/vault/key-store.ts"
 import type { LockConfig } from "@/core/vault/lock.ts"
-import { AppVersionRow, ChatLooksSection, ContactsList, PrivacySection } from "@/screens.ts"
+import { AppVersionRow, ContactsList, PrivacySection } from "@/screens.ts"
+import { ChatLooksSection } from "./chat-looks-section.tsx"
 import { CredentialsSection } from "./credentials-section.tsx"
 import { DevicesSection } from "./devices-section.tsx"
 import { DownloadsSection } from "./downloads-section.tsx"
@@ -38,7 +39,7 @@ export function SettingsScreen({ onBack, onLockConfigChanged }: Props) {
       <ProfileHeader premium={premium.active} />
       <PremiumBanner premium={premium} />
       <ContactsRow onOpenChat={openChat} />
-      {ChatLooksSection && <ChatLooksSection />}
+      <ChatLooksSection />
       {PrivacySection && <PrivacySection />}
       <SecuritySection lock={lock} premium={premium} />
       <CredentialsSection />

@@ -1,27 +1,27 @@
 import { useCallback, useRef, useState } from "react"
 import { useToast } from "../ui/kit.ts"
-import type { ShowToast } from "../ui/toasts.tsx"
 
 /** Failures the person caused themselves by saying no: they need no toast. */
 const SILENT = new Set(["CANCELLED", "PASSWORD_CANCELLED", "STAFF_CANCELLED"])
 
-export function tellFailure(toast: ShowToast, error: unknown): void {
+export function tellFailure(tell: (text: string, kind: "error") => void, error: unknown): void {
   const { code, name, message } = error as { code?: string; name?: string; message?: string }
-  if (name !== "AbortError" && !SILENT.has(code ?? "")) toast(message || "Не получилось", "error")
+  if (name !== "AbortError" && !SILENT.has(code ?? "")) tell(message || "Не получилось", "error")
 }
 
 /**
  * `const [save, busy] = useAction(async () => { … })`: a second press while it runs does nothing, a failure is shown
- * in a toast. The promise answers whether the action succeeded.
+ * in a toast, or by `tell`. The promise answers whether the action succeeded.
  */
 export function useAction<A extends unknown[]>(
   action: (...args: A) => Promise<unknown>,
+  tell?: (text: string) => void,
 ): [run: (...args: A) => Promise<boolean>, busy: boolean] {
   const toast = useToast()
   const [busy, setBusy] = useState(false)
   const running = useRef(false)
-  const current = useRef(action)
-  current.current = action
+  const current = useRef({ action, tell })
+  current.current = { action, tell }
 
   const run = useCallback(
     async (...args: A) => {
@@ -29,10 +29,10 @@ export function useAction<A extends unknown[]>(
       running.current = true
       setBusy(true)
       try {
-        await current.current(...args)
+        await current.current.action(...args)
         return true
       } catch (error) {
-        tellFailure(toast, error)
+        tellFailure(current.current.tell ?? toast, error)
         return false
       } finally {
         running.current = false
