@@ -202,6 +202,13 @@ export interface VotersReply {
   voters: (Pick<User, "id" | "display_name" | "username" | "avatar"> & { option: number })[]
 }
 
+/** POST "/api/translate" */
+export interface TranslateReply {
+  text: string
+  /** Code of the language that it was written in. */
+  from: string
+}
+
 /** POST "/api/uploads" */
 export interface UploadReply {
   id: string

@@ -13,6 +13,7 @@ import { type ChatFlags, chatFlags } from "./chat-flags.ts"
 import type { Composer } from "./create-composer.ts"
 import type { ListScroll } from "./list-place.ts"
 import type { MessageTools } from "./message-tools.ts"
+import type { Translation } from "./translations.ts"
 
 export type MessageId = number | string
 
@@ -24,7 +25,7 @@ export interface RowMarks {
   picked: MessageId | null
   /** The system's own text selection works in it. */
   textPick: MessageId | null
-  translations: Readonly<Record<MessageId, "busy" | { text: string; from: string }>>
+  translations: Readonly<Record<MessageId, "busy" | Translation>>
 }
 
 /** Where the reader is in the list. */

@@ -293,7 +293,7 @@ async function wipeAccount(): Promise<LockConfig> {
   resetAccountMemory()
   setSessionWrapKey(null)
   // Another tab may have written some of it after the session was cleared.
-  dropKeys(/^vm_(salt$|chats_cache$|ice$|live_shares$|draft_|rx_)/)
+  dropKeys(/^vm_(salt$|chats_cache$|ice$|live_shares$|translate_ok$|draft_|rx_)/)
   await forgetAndDelete(async () => {
     if (isLocalDbGone()) return
     await transact(["kv", "chatKeys", "messages"], async (kv, chatKeys, messages) => {

@@ -1,6 +1,7 @@
 import { memo } from "react"
 import { Guard } from "@/core/ui/guard.tsx"
 import { type MessageId, type RowMarks, useRowMarks } from "../../model/open-screen.ts"
+import { translationOf } from "../../model/translations.ts"
 import { MessageRow, type MessageRowProps } from "../../render/message-row.tsx"
 import { holds, type ListBlock } from "./list-entries.ts"
 import css from "./message-block.module.css"
@@ -65,7 +66,7 @@ export const MessageBlock = memo(function MessageBlock({ block, shared }: Props)
               highlighted={holds(entry, highlighted)}
               picked={holds(entry, picked)}
               textPick={holds(entry, textPick)}
-              translation={translations[message.id] ?? null}
+              translation={translationOf(message, translations)}
             />
           </Guard>,
         ]

@@ -1,14 +1,16 @@
 import { useMemo } from "react"
 import { useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
+import { toggleTranslation } from "../../model/translations.ts"
 import type { RowActions } from "../../render/message-row.tsx"
 
 /** What the rows of the open chat offer: the same object until the reader's rights change. */
 export function useRowActions(): RowActions {
-  const { tools, composer, conversation } = useOpenScreen()
+  const screen = useOpenScreen()
   const { canWrite, isBot, blockState } = useChatFlags()
   const canAnswer = canWrite && !isBot && !blockState
-  return useMemo(
-    () => ({
+  return useMemo(() => {
+    const { tools, composer, conversation } = screen
+    return {
       onLongPress: tools.openMenu,
       onReact: tools.react,
       onDoubleTap: isBot ? undefined : tools.love,
@@ -18,7 +20,7 @@ export function useRowActions(): RowActions {
       onClosePoll: conversation.closePoll,
       onRetry: tools.retry,
       onRemove: tools.dropFailed,
-    }),
-    [tools, composer, conversation, canAnswer, isBot],
-  )
+      onHideTranslation: (message) => void toggleTranslation(screen, message),
+    }
+  }, [screen, canAnswer, isBot])
 }

@@ -2,6 +2,7 @@ import { pluralRu } from "@/core/base/format.ts"
 import { failedParts, type MenuTarget } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
 import { readStatus } from "../../model/read-status.ts"
+import { toggleTranslation, translationOf } from "../../model/translations.ts"
 import { canInChat, hasAdminRight } from "../../shared/chat-rights.ts"
 import { copyableText, STICKER_PREFIX } from "../../shared/copy-text.ts"
 import { type ChatMessage, hasServerId } from "../../shared/message.ts"
@@ -56,6 +57,10 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   if (text) {
     add("copy", isText ? "Копировать" : "Копировать подпись", () => copy(screen, text, "Текст скопирован"))
     add("type", "Выделить текст", () => rows.setState({ textPick: message.id }))
+  }
+  const translation = translationOf(message, rows.getState().translations)
+  if (text && hasServerId(message) && !mine && translation !== "busy") {
+    add("translate", translation ? "Скрыть перевод" : "Перевести", () => toggleTranslation(screen, message))
   }
 
   if (hasServerId(message)) {

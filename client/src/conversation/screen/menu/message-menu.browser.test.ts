@@ -49,12 +49,13 @@ const labels = (msg: ChatMessage, chat: Partial<Chat> = {}, more = {}) =>
 
 const admin = { my_role: "admin" } as const
 const TEXT = ["Копировать", "Выделить текст"]
+const FOREIGN = [...TEXT, "Перевести"]
 const group = { type: "group" } as const
 const channel = { type: "channel" } as const
 const read = [{ user_id: 2, read_at: "2020-05-05 10:00:00" }]
 
 test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
-  ["another's", message(), {}, ["Ответить", ...TEXT, "Закрепить", "Удалить у меня"]],
+  ["another's", message(), {}, ["Ответить", ...FOREIGN, "Закрепить", "Удалить у меня"]],
   [
     "one's own, pinned",
     message({ ...mine, reactions: [{ emoji: "🔥", count: 3, me: false }] }),
@@ -77,12 +78,12 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
   ],
   ["in the saved chat", message(mine), { saved: true }, ["Ответить", ...TEXT, "Изменить", "Закрепить", "Удалить"]],
   ["in a bot chat", message(mine), { type: "bot" }, [...TEXT, "Закрепить", "Удалить у меня", "Удалить у всех"]],
-  ["in a channel, read", message(), channel, TEXT],
+  ["in a channel, read", message(), channel, FOREIGN],
   [
     "in a channel, led",
     message(),
     { ...channel, ...admin, can_post: true },
-    ["Ответить", ...TEXT, "Изменить", "Закрепить", "Удалить у всех"],
+    ["Ответить", ...FOREIGN, "Изменить", "Закрепить", "Удалить у всех"],
   ],
   [
     "in a silent group",
@@ -90,12 +91,12 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
     { ...group, perms: { send: false, pin: false } },
     ["Отправлено", ...TEXT, "Удалить у меня", "Удалить у всех"],
   ],
-  ["of whom one has blocked", message(), { blocked: true }, [...TEXT, "Закрепить", "Удалить у меня"]],
+  ["of whom one has blocked", message(), { blocked: true }, [...FOREIGN, "Закрепить", "Удалить у меня"]],
   [
     "in a led group",
     message(),
     { ...group, ...admin, my_rights: { pin: false }, perms: { pin: false } },
-    ["Ответить", ...TEXT, "Удалить у меня", "Удалить у всех"],
+    ["Ответить", ...FOREIGN, "Удалить у меня", "Удалить у всех"],
   ],
   [
     "read in a group",
