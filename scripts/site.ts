@@ -1,9 +1,11 @@
+import { createHash } from "node:crypto"
 import { existsSync } from "node:fs"
-import { cp, readdir } from "node:fs/promises"
-import { join, resolve } from "node:path"
+import { cp, readdir, readFile, writeFile } from "node:fs/promises"
+import { join, relative, resolve, sep } from "node:path"
 import { build, type Connect, loadEnv, type Plugin, type Rolldown } from "vite"
 
 const PUBLIC = resolve(import.meta.dirname, "../public")
+const WORKER = "sw.ts"
 const isScript = (name: string) => /\.ts$/.test(name) && !/\.(test|d)\.ts$/.test(name)
 
 const originOf = (address = "") => (URL.canParse(address) ? new URL(address).origin : "")
@@ -50,16 +52,46 @@ export function startPage(): Plugin {
   }
 }
 
-async function standalone(file: string): Promise<string> {
+async function standalone(file: string, define: Record<string, string> = {}): Promise<string> {
   const [built] = (await build({
     configFile: false,
     logLevel: "warn",
     publicDir: false,
     resolve: { tsconfigPaths: true },
+    define: { "process.env.NODE_ENV": '"production"', ...define },
     build: { write: false, target: "es2022", lib: { entry: file, formats: ["iife"], name: "_" } },
   })) as Rolldown.RolldownOutput[]
   return built!.output[0].code
 }
+
+const KEPT = /\.(html|js|css|png|svg|ico|woff2)$/
+const WORKERS = /^(sw|hub-sw|push-sw)\.js$/
+
+/** What a browser keeps of the built site, to start without a network. */
+async function keptFiles(site: string) {
+  const entries = await readdir(site, { recursive: true, withFileTypes: true })
+  const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name))
+  const urls = files.map((file) => relative(site, file).replaceAll(sep, "/")).filter((url) => KEPT.test(url))
+  return Promise.all(
+    urls
+      .filter((url) => !WORKERS.test(url))
+      .sort()
+      .map(async (url) => {
+        // Built files carry a hash of their content in the name.
+        if (url.startsWith("assets/")) return { url, revision: null }
+        const content = await readFile(join(site, url))
+        return { url, revision: createHash("md5").update(content).digest("hex") }
+      }),
+  )
+}
+
+/** In place of the worker that a built client left at this address: that one would go on showing its build. */
+const NO_WORKER = `addEventListener("install", () => skipWaiting())
+addEventListener("activate", async () => {
+  for (const name of await caches.keys()) await caches.delete(name)
+  await registration.unregister()
+  for (const page of await clients.matchAll()) page.navigate(page.url)
+})`
 
 /** What the site serves beside the client: each script one file with its fixed name, the rest as it is. */
 export function publicFiles(): Plugin {
@@ -72,7 +104,7 @@ export function publicFiles(): Plugin {
     async generateBundle() {
       const entries = await readdir(PUBLIC, { recursive: true, withFileTypes: true })
       for (const entry of entries) {
-        if (!entry.isFile() || !isScript(entry.name)) continue
+        if (!entry.isFile() || !isScript(entry.name) || entry.name === WORKER) continue
         const file = join(entry.parentPath, entry.name)
         const fileName = file.slice(PUBLIC.length + 1).replace(/\.ts$/, ".js")
         this.emitFile({ type: "asset", fileName, source: await standalone(file) })
@@ -80,6 +112,9 @@ export function publicFiles(): Plugin {
     },
     async writeBundle() {
       await cp(PUBLIC, outDir, { recursive: true, filter: (source) => !source.endsWith(".ts") })
+      // Last of all: it lists the others.
+      const files = JSON.stringify(await keptFiles(outDir))
+      await writeFile(join(outDir, "sw.js"), await standalone(join(PUBLIC, WORKER), { FILES: files }))
     },
     configureServer(server) {
       const serve: Connect.NextHandleFunction = async (request, response, next) => {
@@ -87,7 +122,7 @@ export function publicFiles(): Plugin {
         const source = join(PUBLIC, path.replace(/\.js$/, ".ts"))
         if (!path.endsWith(".js") || !source.startsWith(PUBLIC) || !existsSync(source)) return next()
         response.setHeader("Content-Type", "text/javascript; charset=utf-8")
-        response.end(await standalone(source))
+        response.end(path === "/sw.js" ? NO_WORKER : await standalone(source))
       }
       // A script that can't be built must not end the server.
       server.middlewares.use((...args) => void Promise.resolve(serve(...args)).catch(args[2]))
