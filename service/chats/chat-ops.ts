@@ -10,6 +10,7 @@ import type { ChatRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
 import { isAdmin, may } from "./chat-rights.ts"
 import { type ChatStore, chatStore } from "./chat-store.ts"
 import { chatFor, messageFor } from "./chat-views.ts"
+import { isMuted, pushMessage } from "./message-push.ts"
 
 export interface Entry {
   store: ChatStore
@@ -87,9 +88,6 @@ export function keepOwn(app: Service, member: MemberRecord, sessionId?: string):
   return { chat }
 }
 
-export const isMuted = (app: Service, member: MemberRecord) =>
-  member.notify_mode === "mentions" || (member.muted_until ?? "") > app.clock.stamp()
-
 export type Draft = Pick<MessageRecord, "content"> &
   Partial<Omit<MessageRecord, "id" | "chat_id" | "sender_id" | "content" | "created_at">> & { type: MessageType }
 
@@ -116,6 +114,7 @@ export function postMessage(app: Service, chat: ChatRecord, senderId: number, dr
   }
   announce(app, chat, "message:new", (viewer) => messageFor(app, viewer, message))
   announceChat(app, chat)
+  pushMessage(app, chat, message)
   return message
 }
 

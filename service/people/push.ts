@@ -1,8 +1,8 @@
-import { createECDH } from "node:crypto"
-import type { PushTokenReply, VapidReply } from "../../contract/push.ts"
+import { generateRequestDetails, generateVAPIDKeys, type PushSubscription, type VapidKeys } from "web-push"
+import type { PushPayload, PushTokenReply, VapidReply } from "../../contract/push.ts"
 import { hashOf, newSecret } from "../base/accounts.ts"
 import { badInput } from "../base/failure.ts"
-import type { Service } from "../base/service.ts"
+import { type Service, shared } from "../base/service.ts"
 
 interface PushTokenRecord {
   /** Hash of the token: one device has one row, whoever signs in there. */
@@ -20,14 +20,44 @@ const PLATFORMS = ["web", "android", "ios", "voip"]
 
 export const pushTokens = ({ state }: Service) => state.table<PushTokenRecord>("push_tokens")
 
-/** Keeps the tokens of the devices. Nothing is sent: that takes the push services of the platforms. */
-export function push(app: Service) {
-  const { http, state } = app
-  const tokens = pushTokens(app)
-  const newKey = () => createECDH("prime256v1").generateKeys("base64url")
+const devicesOf = shared((app) => pushTokens(app).index(({ user_id }) => user_id))
 
-  // Browsers drop their subscription when the key changes.
-  http.get("/api/push/vapid", (): VapidReply => ({ key: state.secret("vapid", newKey) }))
+/** Browsers drop their subscription when it changes. */
+const vapidKeys = shared(
+  ({ state }): VapidKeys => JSON.parse(state.secret("vapid_keys", () => JSON.stringify(generateVAPIDKeys()))),
+)
+
+const DAY = 24 * 3600
+
+async function sendTo(app: Service, device: PushTokenRecord, payload: PushPayload) {
+  const subscription: PushSubscription = JSON.parse(device.token)
+  const { endpoint, method, headers, body } = generateRequestDetails(subscription, JSON.stringify(payload), {
+    vapidDetails: { subject: "mailto:push@vellomirk.example", ...vapidKeys(app) },
+    // A phone that wakes up later must not ring for a call that is over.
+    TTL: payload.data?.type === "call" ? 30 : 7 * DAY,
+    urgency: "high",
+  })
+  const request = { method, headers: headers as Record<string, string>, body: Uint8Array.from(body) }
+  const { status } = await fetch(endpoint, { ...request, signal: AbortSignal.timeout(10_000) })
+  if (status === 404 || status === 410) pushTokens(app).remove(device.id)
+}
+
+/**
+ * Notifies the person's browsers; nobody waits for it. The phones' push services are not there, so their apps get
+ * nothing.
+ */
+export function sendPush(app: Service, userId: number, makePayload: () => PushPayload) {
+  const browsers = devicesOf(app)(userId).filter(({ platform }) => platform === "web")
+  if (browsers.length === 0) return
+  const payload = makePayload()
+  for (const one of browsers) sendTo(app, one, payload).catch((error) => console.warn("[push]", String(error)))
+}
+
+export function push(app: Service) {
+  const { http } = app
+  const tokens = pushTokens(app)
+
+  http.get("/api/push/vapid", (): VapidReply => ({ key: vapidKeys(app).publicKey }))
 
   http.post("/api/push/token", ({ user, session, body }): PushTokenReply => {
     const { token, platform, skin } = body
