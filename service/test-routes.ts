@@ -25,7 +25,14 @@ export function testRoutes(app: Service) {
   const { sendTo } = sockets
   http.open.post("/test/late-events", ({ body }) => {
     const wait = Number(body.ms) || 0
-    sockets.sendTo = wait ? (...event) => void setTimeout(() => sendTo(...event), wait) : sendTo
+    sockets.sendTo = wait
+      ? (users, event, makePayload, options) => {
+          const payloads = new Map(
+            (typeof users === "number" ? [users] : [...users]).map((id) => [id, makePayload(id)]),
+          )
+          setTimeout(() => sendTo(payloads.keys(), event, (id) => payloads.get(id)!, options), wait)
+        }
+      : sendTo
   })
   // What only the service's own staff can do to a chat, such as `banned`.
   http.open.post("/test/chat", ({ body }) => {

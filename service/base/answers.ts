@@ -11,15 +11,16 @@ export interface Answer {
 
 const KEEP_MS = 24 * 3600 * 1000
 
-// A fault of the moment must not be what every later try gets.
-const isFinal = ({ status }: Answer) => ![401, 403, 429].includes(status) && status < 500
+/** A fault of the moment must not be what every later try gets, and a file is read again. */
+const isFinal = (answer: Answer | Response): answer is Answer =>
+  !(answer instanceof Response) && answer.status < 500 && ![401, 403, 429].includes(answer.status)
 
 /**
  * The same request by the same person gets the first answer: that may have been lost on its way, or with a killed
  * service. Answers can hold tokens and codes, so what is kept opens only with the key of its request.
  */
 export function createAnswers(state: State, clock: Clock) {
-  const running = new Map<string, Promise<Answer>>()
+  const running = new Map<string, Promise<Answer | Response>>()
   const kept = state.table<{ id: string; at: number; sealed: string }>("answers")
   clock.everySecond(() => {
     for (const { id, at } of kept.values()) {
@@ -28,7 +29,7 @@ export function createAnswers(state: State, clock: Clock) {
     }
   })
 
-  return async (request: string, run: () => Promise<Answer>): Promise<Answer> => {
+  return async (request: string, run: () => Promise<Answer | Response>): Promise<Answer | Response> => {
     for (let first = running.get(request); first; first = running.get(request)) {
       const answer = await first
       if (isFinal(answer)) return answer

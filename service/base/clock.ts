@@ -11,31 +11,45 @@ export interface Clock {
   advance(ms: number): void
   /** Runs the job every second and after each move of the clock: it looks for what has fallen due. */
   everySecond(job: () => void): void
+  /** Runs the job once when the time has passed; returns what calls it off. For what may be lost in a restart. */
+  after(ms: number, job: () => void): () => void
   stop(): void
 }
 
 export function createClock(): Clock {
   let ahead = 0
   const jobs: (() => void)[] = []
-  const run = () => {
-    for (const job of jobs) {
-      try {
-        job()
-      } catch (error) {
-        console.error("[clock]", error)
-      }
+  const waiting = new Map<() => void, { at: number; timer: NodeJS.Timeout }>()
+  const run = (job: () => void) => {
+    try {
+      job()
+    } catch (error) {
+      console.error("[clock]", error)
     }
   }
-  const timer = setInterval(run, 1000)
+  const timer = setInterval(() => jobs.forEach(run), 1000)
   const now = () => Date.now() + ahead
   return {
     now,
     stamp: () => serverTime(now()),
     advance(ms) {
       ahead += ms
-      run()
+      for (const [job, { at }] of waiting) if (at <= now()) job()
+      jobs.forEach(run)
     },
     everySecond: (job) => void jobs.push(job),
-    stop: () => clearInterval(timer),
+    after(ms, job) {
+      const callOff = () => {
+        clearTimeout(waiting.get(due)?.timer)
+        return waiting.delete(due)
+      }
+      const due = () => void (callOff() && run(job))
+      waiting.set(due, { at: now() + ms, timer: setTimeout(due, ms) })
+      return callOff
+    },
+    stop() {
+      clearInterval(timer)
+      for (const { timer } of waiting.values()) clearTimeout(timer)
+    },
   }
 }

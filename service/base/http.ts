@@ -1,6 +1,6 @@
 import type { HttpBindings } from "@hono/node-server"
 import { RESPONSE_ALREADY_SENT } from "@hono/node-server/utils/response"
-import { type Context, Hono } from "hono"
+import { type Context, Hono, type HonoRequest } from "hono"
 import { cors } from "hono/cors"
 import type { Accounts, SessionRecord, UserRecord } from "./accounts.ts"
 import { type Answer, createAnswers } from "./answers.ts"
@@ -50,6 +50,7 @@ export interface Http extends Routes<Call> {
 }
 
 const MB = 1024 * 1024
+const JSON_TYPE = { "content-type": "application/json; charset=utf-8" }
 const tooBig = () => new Failure(413, "Слишком большой запрос — сервер его не принял", "TOO_BIG")
 
 async function readBytes(request: Request, limit: number): Promise<Uint8Array<ArrayBuffer>> {
@@ -118,48 +119,47 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
     return { user, session }
   }
 
+  const readCall = async (context: Context, open: boolean, limit: number): Promise<OpenCall> => ({
+    ...(open && !context.req.header("authorization") ? {} : signedIn(context)),
+    params: context.req.param(),
+    query: context.req.query(),
+    ...(context.req.method === "GET" ? { body: {}, form: null, bytes: null } : await readBody(context.req.raw, limit)),
+    header: (name) => context.req.header(name),
+    ip: context.env.incoming.socket.remoteAddress ?? "",
+    origin: new URL(context.req.url).origin,
+  })
+
+  /** What makes a repeated request the same one. */
+  const requestOf = ({ user, body }: OpenCall, { method, path }: HonoRequest, key: string): string => {
+    // Whoever knows the key but not the password must not get the answer to somebody who did.
+    const { auth_key = "", secret = "", refresh_token = "" } = body
+    return [user?.id ?? "", auth_key, secret, refresh_token, method, path, key].join(" ")
+  }
+
   const add =
     <C extends OpenCall>(method: string, open: boolean): AddRoute<C> =>
     (path, handler, { limit = MB } = {}) => {
       // The second one would never run.
       if (taken.has(`${method} ${path}`)) throw new Error(`Two handlers for ${method} ${path}`)
       taken.add(`${method} ${path}`)
+
+      const run = async (call: OpenCall): Promise<Answer | Response> => {
+        try {
+          const result = await handler(call as C)
+          return result instanceof Response ? result : { status: 200, body: JSON.stringify(result ?? { ok: true }) }
+        } catch (error) {
+          return failed(error)
+        }
+      }
+      const ask = async (context: Context): Promise<Answer | Response> => {
+        const call = await readCall(context, open, limit)
+        const key = context.req.header("idempotency-key")
+        if (method === "GET" || !key) return run(call)
+        return answerOnce(requestOf(call, context.req, key), () => run(call))
+      }
+
       hono.on(method, path, async (context) => {
-        let stream: Response | null = null
-        const answer = await (async (): Promise<Answer> => {
-          try {
-            const caller = open && !context.req.header("authorization") ? {} : signedIn(context)
-            const call = {
-              ...caller,
-              params: context.req.param() as Record<string, string>,
-              query: context.req.query(),
-              ...(method === "GET" ? { body: {}, form: null, bytes: null } : await readBody(context.req.raw, limit)),
-              header: (name: string) => context.req.header(name),
-              ip: context.env.incoming.socket.remoteAddress ?? "",
-              origin: new URL(context.req.url).origin,
-            } as unknown as C
-            const run = async (): Promise<Answer> => {
-              try {
-                const result = await handler(call)
-                if (result instanceof Response) {
-                  stream = result
-                  return { status: 200, body: "" }
-                }
-                return { status: 200, body: JSON.stringify(result ?? { ok: true }) }
-              } catch (error) {
-                return failed(error)
-              }
-            }
-            const key = context.req.header("idempotency-key")
-            if (method === "GET" || !key) return await run()
-            // Whoever knows the key but not the password must not get the answer to somebody who did.
-            const { auth_key = "", secret = "", refresh_token = "" } = call.body
-            const who = [call.user?.id ?? "", auth_key, secret, refresh_token].join(" ")
-            return await answerOnce(`${who} ${method} ${context.req.path} ${key}`, run)
-          } catch (error) {
-            return failed(error)
-          }
-        })()
+        const answer = await ask(context).catch(failed)
         // Kept before anybody hears of it.
         state.flush()
         const lost = losses.indexOf(`${method} ${context.req.path}`)
@@ -168,7 +168,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
           context.env.incoming.socket.destroy()
           return RESPONSE_ALREADY_SENT
         }
-        return stream ?? context.body(answer.body, answer.status, { "content-type": "application/json; charset=utf-8" })
+        return answer instanceof Response ? answer : context.body(answer.body, answer.status, JSON_TYPE)
       })
     }
 
@@ -182,7 +182,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
 
   hono.onError((error, context) => {
     const { status, body } = failed(error)
-    return context.body(body, status, { "content-type": "application/json; charset=utf-8" })
+    return context.body(body, status, JSON_TYPE)
   })
   hono.notFound((context) => context.json(notFound().body, 404))
 

@@ -64,9 +64,9 @@ export function botHears(app: Service, chat: ChatRecord, message?: MessageRecord
   const known = Object.entries(script.answers).find(([start]) => text.startsWith(start))?.[1]
   const content = text === "/start" ? script.greeting : message?.file ? "Файл получен." : (known ?? script.otherwise)
   const meta = Object.keys(script.answers).length > 0 ? { reply_keyboard: KEYBOARD } : {}
-  setTimeout(() => {
+  app.clock.after(ANSWER_DELAY, () => {
     if (chatStore(app).chats.get(chat.id)) postMessage(app, chat, bot.id, { type: "text", content, meta })
-  }, ANSWER_DELAY).unref()
+  })
 }
 
 /** The bots that are there from the start. */
