@@ -55,8 +55,10 @@ export const StickerPacksHost = missing()
 export const PopupAdScheduler = missing<{ review: boolean; blocked: boolean; resting: boolean }>()
 
 // The shell.
-export const OnboardingTour = missing<{ onDone: () => void }>()
-export const RulesSheet = missing<Closable & { open: boolean; section: string | null }>()
+export const OnboardingTour = lazyScreen(() => import("./shell/onboarding-tour.tsx").then((m) => m.OnboardingTour))
+export const RulesSheet = lazyScreen(() => import("./shell/rules-sheet.tsx").then((m) => m.RulesSheet), {
+  overlay: true,
+})
 
 // The account.
 export const QrApproveSheet = missing<Closable & { initial?: { code: string; pub: string } }>()

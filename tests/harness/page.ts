@@ -20,6 +20,8 @@ interface Fixtures {
 /** The way in for somebody who has an account, in a browser that knows nobody. */
 export async function signIn(page: Page, { login, password }: Pick<Person, "login" | "password">): Promise<void> {
   await page.goto("/")
+  // Its offer would cover whatever a test does next.
+  await page.evaluate(() => localStorage.setItem("vm_webpush_seen", "1"))
   await page.getByRole("button", { name: "Войти", exact: true }).first().click()
   await page.getByLabel("Логин").fill(login)
   await page.getByLabel("Пароль", { exact: true }).fill(password)

@@ -20,14 +20,14 @@ export interface Person {
 
 let count = 0
 
-async function post<T>(url: string, body?: unknown): Promise<T> {
-  const headers = { "Content-Type": "application/json" }
+async function post<T>(url: string, body?: unknown, token = ""): Promise<T> {
+  const headers = { "Content-Type": "application/json", ...(token && { Authorization: `Bearer ${token}` }) }
   const response = await fetch(url, { method: "POST", headers, body: JSON.stringify(body) })
   if (!response.ok) throw new Error(`${url} answered ${response.status}: ${await response.text()}`)
   return (await response.json()) as T
 }
 
-/** Registers a person at the service, as the registration form would. Runs in Node and in the browser. */
+/** Registers somebody who knows the app, as the registration form would. Runs in Node and in the browser. */
 export async function newPerson(base: string, options: { name?: string; login?: string } = {}): Promise<Person> {
   const unique = `${(++count).toString(36)}${Math.random().toString(36).slice(2, 9)}`
   const login = options.login ?? `in_${unique}`
@@ -50,5 +50,6 @@ export async function newPerson(base: string, options: { name?: string; login?: 
     captcha,
   }
   const tokens = await post<AuthReply>(`${base}/api/auth/register`, request)
+  await post(`${base}/api/me/tour-seen`, undefined, tokens.access_token)
   return { login, password, salt, tokens, user: tokens.user, identity }
 }

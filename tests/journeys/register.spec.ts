@@ -30,7 +30,7 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await expect(code).toBeVisible()
   expect(await page.evaluate(() => localStorage.vm_refresh)).toBeUndefined()
   await button("Я сохранил код").click()
-  await expect(chats).toBeVisible()
+  await button("Пропустить").click()
 
   await settings.click()
   await page.getByRole("button", { name: /^Выйти Только/ }).click()

@@ -49,12 +49,12 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <CallHost link={calls} me={user} />
         </Unasked>
       )}
-      {OnboardingTour && tourDue && (
+      {tourDue && (
         <Unasked>
           <OnboardingTour onDone={finishTour} />
         </Unasked>
       )}
-      {RulesSheet && rules && (
+      {rules && (
         <Asked name="правила" onClose={clear({ rules: null })}>
           <RulesSheet open section={rules.section} onClose={clear({ rules: null })} />
         </Asked>
