@@ -61,7 +61,10 @@ export const RulesSheet = lazyScreen(() => import("./shell/rules-sheet.tsx").the
 })
 
 // The account.
-export const QrApproveSheet = missing<Closable & { initial?: { code: string; pub: string } }>()
+export const QrApproveSheet = lazyScreen(
+  () => import("./account/qr/qr-approve-sheet.tsx").then((m) => m.QrApproveSheet),
+  { overlay: true },
+)
 export const UsernameSheet = lazyScreen(
   () => import("./account/settings/username-sheet.tsx").then((m) => m.UsernameSheet),
   { overlay: true },

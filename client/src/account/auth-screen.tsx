@@ -1,11 +1,12 @@
 import type { AuthReply, PendingLogin } from "@contract/auth.ts"
 import type { User } from "@contract/user.ts"
-import { type FormEvent, useEffect, useRef, useState } from "react"
+import { type CSSProperties, type FormEvent, useEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
 import { APP_NAME, LOGIN_CAPTCHA, REVIEW_MODE } from "@/core/base/config.ts"
 import { isDesktop, isNative } from "@/core/base/platform.ts"
 import { readKey } from "@/core/base/storage.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { parseQrLogin } from "@/core/links/qr-login.ts"
 import { hasHumanCheck } from "@/core/native/native.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
 import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
@@ -20,15 +21,25 @@ import { type EntryForm, RegisterFields } from "./entry/register-fields.tsx"
 import { cleanLogin, cleanUsername, loginError, randomUsername, registerError } from "./entry/register-rules.ts"
 import { register, signIn, waitLoginApproval } from "./entry/sign-in.ts"
 import { SiteBar } from "./entry/site-bar.tsx"
+import { OpenInAppCard } from "./qr/open-in-app-card.tsx"
 import { RecoveryCodeNotice } from "./recovery-code-notice.tsx"
 import { startSession } from "./shared/session-guard.ts"
 
 const HumanCheckSheet = lazyScreen(() => import("./entry/human-check-sheet.tsx").then((m) => m.HumanCheckSheet))
+const QrLoginPanel = lazyScreen(() => import("./qr/qr-login-panel.tsx").then((m) => m.QrLoginPanel))
 const PROOF_MS = 4 * 60_000
 
 const inApp = hasHumanCheck()
 const onWeb = !inApp && !REVIEW_MODE
 const canRegister = inApp || onWeb
+
+type Tab = "login" | "register" | "qr"
+const TABS = [
+  { key: "login", label: "Вход", shown: true },
+  { key: "register", label: "Регистрация", shown: canRegister },
+  { key: "qr", label: "По QR-коду", shown: !isNative },
+] as const
+const SHOWN_TABS = TABS.filter(({ shown }) => shown)
 
 interface Props {
   notice?: string
@@ -40,7 +51,8 @@ interface Props {
 }
 
 export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onClose }: Props) {
-  const [tab, setTab] = useState(canRegister ? initialTab : "login")
+  const [tab, setTab] = useState<Tab>(canRegister ? initialTab : "login")
+  const [qrLink] = useState(() => (/^\/qr\/?$/.test(location.pathname) ? parseQrLogin(location.href) : null))
   const [form, setForm] = useState<EntryForm>(() => ({
     login: "",
     password: "",
@@ -186,12 +198,39 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
     void registerAccount(human)
   }
 
-  const switchTo = (next: typeof tab) => {
+  const switchTo = (next: Tab) => {
     setTab(next)
     setError("")
     // Its widget goes with the tab, and the next one starts unticked.
     setCaptcha("")
   }
+
+  const tabs = (
+    <>
+      {SHOWN_TABS.length > 1 && (
+        <div className={css.tabs} role="tablist" style={{ "--tabs": SHOWN_TABS.length } as CSSProperties}>
+          {SHOWN_TABS.map(({ key, label }) => (
+            <button
+              key={key}
+              type="button"
+              role="tab"
+              aria-selected={tab === key}
+              disabled={busy}
+              onClick={() => switchTo(key)}
+            >
+              {label}
+            </button>
+          ))}
+        </div>
+      )}
+      {!canRegister && (
+        <p className={css.hint}>
+          Новый аккаунт в этой сборке создаётся в приложении: там короткая проверка «вы человек». Поставьте приложение,
+          зарегистрируйтесь — и входите здесь тем же логином и паролем.
+        </p>
+      )}
+    </>
+  )
 
   const content = newCode ? (
     <RecoveryCodeNotice
@@ -203,29 +242,14 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
     />
   ) : checking ? (
     <HumanCheckSheet onDone={onHuman} onCancel={() => setChecking(false)} />
+  ) : tab === "qr" ? (
+    <>
+      {tabs}
+      <QrLoginPanel onAuth={onAuth} />
+    </>
   ) : (
     <>
-      {canRegister ? (
-        <div className={css.tabs} role="tablist">
-          {(["login", "register"] as const).map((key) => (
-            <button
-              key={key}
-              type="button"
-              role="tab"
-              aria-selected={tab === key}
-              disabled={busy}
-              onClick={() => switchTo(key)}
-            >
-              {key === "login" ? "Вход" : "Регистрация"}
-            </button>
-          ))}
-        </div>
-      ) : (
-        <p className={css.hint}>
-          Новый аккаунт в этой сборке создаётся в приложении: там короткая проверка «вы человек». Поставьте приложение,
-          зарегистрируйтесь — и входите здесь тем же логином и паролем.
-        </p>
-      )}
+      {tabs}
       <form className={css.form} onSubmit={submitAuth}>
         {tab === "login" ? (
           <LoginFields
@@ -277,6 +301,7 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
         </p>
       </header>
       {notice && <p className="notice">{notice}</p>}
+      {qrLink && <OpenInAppCard {...qrLink} />}
       {content}
       <footer className={css.foot}>
         <p>Переписку можете прочитать только вы и ваши собеседники.</p>

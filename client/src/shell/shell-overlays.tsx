@@ -81,7 +81,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           />
         </Asked>
       )}
-      {QrApproveSheet && qr && (
+      {qr && (
         <Asked name="вход по QR" onClose={clear({ qr: null })}>
           <QrApproveSheet initial={qr} onClose={clear({ qr: null })} />
         </Asked>

@@ -9,7 +9,9 @@ function readEntry(signedIn: boolean) {
   const query = new URLSearchParams(location.search)
   const invite = isNative || signedIn ? null : inviteFromPath()
   const register = query.get("tab") === "register"
-  const welcome = !register && !isNative && !signedIn && (invite !== null || shouldShowWelcome())
+  // Whoever follows a computer's QR code is about to enter.
+  const qr = /^\/qr\/?$/.test(location.pathname)
+  const welcome = !register && !qr && !isNative && !signedIn && (invite !== null || shouldShowWelcome())
   return { invite, register, welcome, ref: query.get("ref") }
 }
 

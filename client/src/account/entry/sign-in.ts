@@ -18,7 +18,7 @@ import { waitWipe } from "../shared/session-guard.ts"
 const post = <T>(path: string, body: object) => api<T>(path, { method: "POST", auth: false, body })
 
 /** Keys that an earlier account's clean-up still deletes must not be those of the new one. */
-const whenClean = () => Promise.all([waitWipe(), waitAccountWipe()])
+export const whenClean = () => Promise.all([waitWipe(), waitAccountWipe()])
 
 function keep(wrapKey: Uint8Array, salt: string): void {
   setSessionWrapKey(wrapKey)

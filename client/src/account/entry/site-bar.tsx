@@ -1,11 +1,11 @@
-import * as screens from "@/screens.ts"
+import { CasinoApp } from "@/screens.ts"
 import css from "./auth.module.css"
 
 /** The site's link to the casino leads nowhere until there is one. */
-export const hasCasino = "CasinoApp" in screens
+export const hasCasino = CasinoApp !== undefined
 
 interface Props {
-  tab?: "login" | "register"
+  tab?: "login" | "register" | "qr"
   canRegister?: boolean
   disabled?: boolean
   onTab: (tab: "login" | "register") => void
@@ -29,7 +29,7 @@ export function SiteBar({ tab, canRegister = true, disabled, onTab }: Props) {
       {canRegister && (
         <button
           type="button"
-          className={`btn sm ${tab !== "login" ? "primary" : "ghost"}`}
+          className={`btn sm ${tab === "login" || tab === "qr" ? "ghost" : "primary"}`}
           disabled={disabled}
           onClick={() => onTab("register")}
         >

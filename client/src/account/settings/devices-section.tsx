@@ -24,11 +24,11 @@ function describe(count: number | undefined): { title: string; sub: string } {
 }
 
 export function DevicesSection() {
-  const { data: count, setData: setCount } = useLoad(
-    async () => (await api<SessionsReply>("/api/sessions")).sessions.length,
-    [],
-    { on: ["session:new"] },
-  )
+  const {
+    data: count,
+    setData: setCount,
+    reload,
+  } = useLoad(async () => (await api<SessionsReply>("/api/sessions")).sessions.length, [], { on: ["session:new"] })
   const [open, setOpen] = useState<"sessions" | "qr" | "others" | "deletion" | null>(null)
   const close = () => setOpen(null)
 
@@ -40,15 +40,13 @@ export function DevicesSection() {
       </h2>
       <div className="list">
         <Row icon="globe" {...describe(count)} right={<Chevron />} onClick={() => setOpen("sessions")} />
-        {QrApproveSheet && (
-          <Row
-            icon="qr"
-            title="Войти на компьютере"
-            sub="Наведите камеру на QR-код с экрана компьютера"
-            right={<Chevron />}
-            onClick={() => setOpen("qr")}
-          />
-        )}
+        <Row
+          icon="qr"
+          title="Войти на компьютере"
+          sub="Наведите камеру на QR-код с экрана компьютера"
+          right={<Chevron />}
+          onClick={() => setOpen("qr")}
+        />
         {count !== undefined && count > 1 && (
           <Row
             icon="logout"
@@ -68,7 +66,15 @@ export function DevicesSection() {
         />
       </div>
       {open === "sessions" && <SessionsSheet onClose={close} onCount={setCount} />}
-      {open === "qr" && QrApproveSheet && <QrApproveSheet onClose={close} />}
+      {open === "qr" && (
+        <QrApproveSheet
+          onClose={() => {
+            close()
+            // Nobody tells this device of the session that it has let in.
+            void reload()
+          }}
+        />
+      )}
       {open === "others" && <EndOthers onClose={close} onDone={() => setCount(1)} />}
       {open === "deletion" && (
         <PasswordQuestion

@@ -1,6 +1,7 @@
 import { APP_SCHEME, OWN_DOMAINS } from "../base/config.ts"
 import { raise, type WindowEvents } from "../base/window-events.ts"
 import { apiBases, getBase } from "../net/mirrors.ts"
+import { parseQrLogin } from "./qr-login.ts"
 
 const ROUTE_EVENTS = {
   join: "vm:open-join",
@@ -32,12 +33,9 @@ export function isOwnHost(host: string): boolean {
   )
 }
 
-function qrRoute(params: URLSearchParams): RouteTarget | null {
-  const code = (params.get("c") ?? "").toUpperCase()
-  const pub = params.get("k") ?? ""
-  // The alphabet has none of the letters and digits that people confuse when they read a code aloud.
-  const valid = /^[A-HJKMNP-Z2-9]{8}$/.test(code) && /^[\w-]{43}$/.test(pub)
-  return valid ? { kind: "qr", value: { code, pub } } : null
+function qrRoute(url: URL): RouteTarget | null {
+  const value = parseQrLogin(url.href)
+  return value && { kind: "qr", value }
 }
 
 function callRoute(id: string): RouteTarget | null {
@@ -59,7 +57,7 @@ function namedRoute(path: string): RouteTarget | null {
 
 /** Paths of the site that open inside the app. Anchored: a longer address is a page of the site, not a route. */
 const PATHS: [RegExp, (part: string, url: URL) => RouteTarget | null][] = [
-  [/^\/qr$/, (_, url) => qrRoute(new URLSearchParams(url.hash.slice(1)))],
+  [/^\/qr$/, (_, url) => qrRoute(url)],
   [/^\/p\/escrow\/new$/, (_, url) => dealRoute(url.searchParams)],
   [/^\/p\/shop\/@?([A-Za-z]\w{3,31})$/, (value) => ({ kind: "shop", value })],
   [/^\/p\/open\/([a-z_]{2,24})$/, (value) => ({ kind: "product", value })],
@@ -78,7 +76,7 @@ export function internalRoute(link: string): RouteTarget | null {
   if (url.protocol === `${APP_SCHEME}:`) {
     // Engines disagree on whether "scheme://c/name" has a host; together host and path are the same for all.
     const path = `/${url.host}${url.pathname}`.replace(/^\/+|\/+$/g, "")
-    if (url.host === "qr" || path === "qr") return qrRoute(url.searchParams)
+    if (url.host === "qr" || path === "qr") return qrRoute(url)
     return path.startsWith("call/") ? callRoute(path.slice(5)) : namedRoute(`/${path}`)
   }
 
