@@ -1,7 +1,10 @@
+import type { PromoReply } from "../../contract/referral.ts"
+import { notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 
 const KEEP_MS = 48 * 3600 * 1000
 const NAME = /^[a-z0-9_]{3,32}$/
+const PROMOS: PromoReply[] = [{ code: "SPRING24", wheel: { top: 100, spins_top: 50, days: 7 } }]
 
 /** A phone that opened an invitation is known again by its network and its screen when the app starts there. */
 export function invitations({ http, state, clock }: Service) {
@@ -17,6 +20,15 @@ export function invitations({ http, state, clock }: Service) {
     const mark = marks.get(idOf(ip, query.s))
     return { ref: mark && mark.at + KEEP_MS > clock.now() ? mark.ref : null }
   })
+
+  http.open.get("/api/ref/promo/:code", ({ params }) => {
+    const promo = PROMOS.find(({ code }) => code === params.code!.toUpperCase())
+    if (!promo) throw notFound("Такого промокода нет")
+    return promo
+  })
+
+  /** Nothing is stamped here: it is the package as it lies on the site. */
+  http.open.get("/api/ref/apk/:name", ({ origin }) => Response.redirect(`${origin}/download/vellomirk.apk`))
 
   clock.everySecond(() => {
     for (const { id, at } of marks.values()) if (at + KEEP_MS <= clock.now()) marks.remove(id)

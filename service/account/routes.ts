@@ -1,4 +1,5 @@
 export { approvals } from "./approvals.ts"
+export { email } from "./email.ts"
 export { invitations } from "./invitations.ts"
 export { me } from "./me.ts"
 export { premium } from "./premium.ts"

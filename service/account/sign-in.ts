@@ -7,6 +7,7 @@ import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { personFor } from "../people/people.ts"
 import { startPending } from "./approvals.ts"
+import { askToConfirm } from "./email.ts"
 import { loginFor, usernameFor } from "./handles.ts"
 import { hashPassword, passwordMatches } from "./passwords.ts"
 import { newRecoveryCode, recoveryHash } from "./recovery.ts"
@@ -73,6 +74,7 @@ export function signIn(app: Service) {
       ref: ref || undefined,
       recovery: { hash: recoveryHash(code), created_at: clock.stamp() },
     })
+    askToConfirm(app, record, call.origin)
     return {
       ...openSession(app, record, device),
       recovery_code: code,

@@ -32,6 +32,7 @@ export interface LoginRecord {
   enc_identity_priv: Sealed
   enc_mnemonic?: Sealed
   email?: string
+  email_confirmed?: boolean
   /** Whom the person named as their inviter, or a promo code. */
   ref?: string
   recovery?: { hash: string; created_at: ServerTime }
