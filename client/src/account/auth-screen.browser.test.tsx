@@ -16,17 +16,31 @@ afterEach(clearSession)
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const field = (name: string | RegExp) => page.getByLabelText(name)
 
-test("nothing but the person's word takes a new recovery code away", async () => {
-  const onAuth = vi.fn()
-  const onClose = vi.fn()
-  const unique = crypto.randomUUID().slice(0, 8)
-  await render(<AuthScreen initialTab="register" onAuth={onAuth} onClose={onClose} />)
+async function fillForm() {
   await field("Я не робот").click()
   await field("Почта").fill("anna@example.com")
-  await field("Логин для входа").fill(`in.${unique}`)
+  await field("Логин для входа").fill(`in.${crypto.randomUUID().slice(0, 8)}`)
   await field(/^Пароль/).fill("Дождь в Туле")
   await field("Повторите пароль").fill("Дождь в Туле")
   await field("Я принимаю").click()
+}
+
+test("what is wrong with the form comes into sight each time", async () => {
+  await page.viewport(390, 500)
+  await render(<AuthScreen initialTab="register" onAuth={() => {}} />)
+  await fillForm()
+  for (const name of ["ab", "a"]) {
+    await field(/^@имя/).fill(name)
+    await userEvent.keyboard("{Enter}")
+    await expect.element(page.getByRole("alert")).toBeInViewport()
+  }
+})
+
+test("nothing but the person's word takes a new recovery code away", async () => {
+  const onAuth = vi.fn()
+  const onClose = vi.fn()
+  await render(<AuthScreen initialTab="register" onAuth={onAuth} onClose={onClose} />)
+  await fillForm()
   await button("Создать аккаунт").click()
   await expect.element(page.getByText("Сохраните код восстановления")).toBeVisible()
 

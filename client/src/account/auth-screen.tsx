@@ -70,7 +70,10 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
   const [captcha, setCaptcha] = useState("")
   const [captchaRun, setCaptchaRun] = useState(0)
   const [captchaAsked, setCaptchaAsked] = useState(false)
-  const [error, setError] = useState("")
+  // In an object: the same words again are news too, and come into sight.
+  const [failure, setFailure] = useState({ error: "" })
+  const { error } = failure
+  const setError = (text: string) => setFailure({ error: text })
   const [stage, setStage] = useState<string | null>(null)
   const [pending, setPending] = useState<PendingLogin | null>(null)
   const [checking, setChecking] = useState(false)
@@ -89,8 +92,8 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
   const change = (patch: Partial<EntryForm>) => setForm((old) => ({ ...old, ...patch }))
 
   useEffect(() => {
-    if (error || pending) news.current?.scrollIntoView({ behavior: "smooth", block: "center" })
-  }, [error, pending])
+    if (failure.error || pending) news.current?.scrollIntoView({ behavior: "smooth", block: "center" })
+  }, [failure, pending])
 
   useEffect(
     () => () => {
