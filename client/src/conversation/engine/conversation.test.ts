@@ -318,7 +318,7 @@ test("reads, reactions, edits and a new key reach the other side", async () => {
 
 test("a photo arrives with its picture; called off, a file leaves nothing behind", async () => {
   const { anna, boris } = await pair()
-  await anna.evaluate(async () => {
+  const refused = await anna.evaluate(async () => {
     const canvas = document.createElement("canvas")
     canvas.width = canvas.height = 400
     canvas.getContext("2d")!.fillRect(0, 0, 200, 400)
@@ -326,7 +326,10 @@ test("a photo arrives with its picture; called off, a file leaves nothing behind
     const photo = new File([blob], "море.png", { type: "image/png" })
     await window.talk.chat.sendFile(photo, { caption: "море", ephemeral: true })
     await window.talk.chat.sendFile(photo, { once: "image", album: "", caption: "тайна" })
+    const unknown = new File(["?"], "тайна.heic", { type: "image/heic" })
+    return window.talk.chat.sendFile(unknown, { once: "image" }).catch(({ message }) => message)
   })
+  expect(refused).toBe("Не удалось открыть картинку")
   await shows(boris, ["начали", "📷 море", "📷 Фото · один просмотр"])
   const payloads = await boris.evaluate(() => window.talk.chat.getState().messages.map(({ payload }) => payload))
   expect(payloads[1]).toMatchObject({ t: "image", w: 400, h: 400, thumb: expect.stringContaining("data:image/jpeg") })

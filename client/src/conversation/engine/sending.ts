@@ -60,6 +60,8 @@ export function createSending(chat: OpenChat, { send, retry }: SealedSend, { tra
         const onProgress = (done: number) => upload.report(done * 0.3)
         upload.report(0)
         const media: MediaToSend = await prepareMedia(file, { keepVideo: round, onProgress, signal })
+        // What this browser can't open would go out as a file, and stay.
+        if (once && media.kind === "file") throw new Error("Не удалось открыть картинку")
         if (media.kind === "image" && !once) media.thumb = await makeImageThumb(file)
         if (media.kind === "video" && !round) Object.assign(media, await makeVideoThumb(file))
         signal.throwIfAborted()

@@ -42,6 +42,9 @@ test("photos become small and upright, and keep their name", async () => {
 test("what would not get smaller or would break goes out as it is", async () => {
   const tiny = await canvasToBlob(paint(2, 2), "image/png", 1)
   expect(await compressImage(tiny)).toMatchObject({ blob: tiny, mime: "image/png", w: 2, h: 2 })
+  // But nobody learns from it where it was taken.
+  const photo = await compressImage(new Blob([tiny, "Exif"], { type: "image/png" }))
+  expect([photo.mime, await photo.blob.text()]).toEqual(["image/webp", expect.not.stringContaining("Exif")])
   const gif = new File(["GIF89a"], "кот.gif", { type: "image/gif" })
   expect(await prepareMedia(gif)).toMatchObject({ blob: gif, name: "кот.gif", w: null })
   const unknown = new File(["?"], "фото.heic", { type: "image/heic" })

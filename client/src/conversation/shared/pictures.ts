@@ -86,6 +86,12 @@ async function encode(canvas: HTMLCanvasElement, quality: number, jpeg: boolean)
   return canvasToBlob(fillBehind(canvas), "image/jpeg", quality)
 }
 
+/** Where and when it was taken, with which camera. */
+async function hasDetails(file: Blob): Promise<boolean> {
+  const text = new TextDecoder("latin1").decode(await file.arrayBuffer())
+  return /exif|ns\.adobe\.com\/xap|photoshop 3\.0/i.test(text)
+}
+
 /** Scales a picture down, upright, and encodes it anew. */
 export async function compressImage(file: Blob, options: PictureOptions = {}): Promise<CompressedPicture> {
   const { maxDim = MEDIA_CONFIG.imageMaxDim, quality = MEDIA_CONFIG.imageQuality, jpeg = false } = options
@@ -95,7 +101,8 @@ export async function compressImage(file: Blob, options: PictureOptions = {}): P
   try {
     const { scale, width, height } = fitInto(bitmap.width, bitmap.height, maxDim)
     const blob = await encode(drawScaled(bitmap.source, width, height), quality, jpeg)
-    if (scale === 1 && blob.size >= file.size) return { blob: file, mime: file.type, w: width, h: height }
+    const isSmaller = scale < 1 || blob.size < file.size
+    if (!isSmaller && !(await hasDetails(file))) return { blob: file, mime: file.type, w: width, h: height }
     return { blob, mime: blob.type, w: width, h: height }
   } finally {
     bitmap.release()
