@@ -8,9 +8,7 @@ import {
   mergeChat,
   mergeChatList,
   putChat,
-  readChatsCache,
   sortChats,
-  writeChatsCache,
 } from "./chat-list.ts"
 
 const message = (id: number, reads: number[] = []) =>
@@ -83,20 +81,4 @@ test("hidden presence takes the time away, in peers and members", () => {
   })
   expect(applyPresenceToChat(one, { user_id: 8, online: true }).peer?.last_seen_at).toBe(peer.last_seen_at)
   expect(applyPresenceToChat(one, { user_id: 9, online: true })).toBe(one)
-})
-
-test("the cache belongs to one account and leaves out read marks and members", () => {
-  const kept = new Map<string, string>()
-  vi.stubGlobal("localStorage", { getItem: (key: string) => kept.get(key), setItem: kept.set.bind(kept) })
-  expect(readChatsCache(7)).toBeNull()
-  const members = [{ id: 7, username: "anna", display_name: "Анна" }]
-  writeChatsCache(7, [chat(1, { _readUpTo: 5, members }), chat(2, { type: "group", members, members_count: 1 })])
-  expect(readChatsCache(7)).toEqual([chat(1), chat(2, { type: "group", members_count: 1 })])
-  expect(readChatsCache(8)).toBeNull()
-  const about = "a".repeat(1_500_000)
-  writeChatsCache(
-    7,
-    [1, 2, 3].map((id) => chat(id, { about })),
-  )
-  expect(ids(readChatsCache(7)!)).toEqual([1, 2])
 })

@@ -3,32 +3,6 @@ import type { SocketEvents } from "@contract/events.ts"
 import type { User } from "@contract/user.ts"
 import { EXCHANGE_BOT } from "../base/config.ts"
 import { sameData } from "../base/same-data.ts"
-import { readJson, readKey, writeKey } from "../base/storage.ts"
-
-const CACHE_KEY = "vm_chats_cache"
-/** Characters. Browsers store some five million for a site, and drafts must find their place among them. */
-const CACHE_ROOM = 3_500_000
-
-/** Null when nothing usable is stored for this user. */
-export function readChatsCache(userId: number): Chat[] | null {
-  const cache = readJson<{ uid?: number; chats?: Chat[] }>(CACHE_KEY)
-  return cache?.uid === userId && Array.isArray(cache.chats) ? cache.chats : null
-}
-
-/** As many chats as there is room for, without their members: a few large groups would take all of it. */
-export function writeChatsCache(userId: number, chats: Chat[]): void {
-  const kept: string[] = []
-  let room = CACHE_ROOM
-  for (const chat of chats) {
-    const text = JSON.stringify({ ...chat, members: undefined, _readUpTo: undefined })
-    room -= text.length
-    if (room < 0) break
-    kept.push(text)
-  }
-  const cache = `{"uid":${userId},"chats":[${kept.join()}]}`
-  // To look is quick, to store takes as long as all the rest.
-  if (cache !== readKey(CACHE_KEY)) writeKey(CACHE_KEY, cache)
-}
 
 /**
  * The server's copy wins, but for what this device knows better: its own read marks and receipts that came since.

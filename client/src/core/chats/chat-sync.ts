@@ -1,7 +1,7 @@
 import type { Chat, ChatsReply } from "@contract/chat.ts"
 import { clearChatNotifications } from "../native/native.ts"
 import { api } from "../net/api.ts"
-import { createTouchLog, mapChanged, mergeChat, mergeChatList, putChat } from "./chat-list.ts"
+import { createTouchLog, mapChanged, mergeChat, mergeChatList, putChat, sortChats } from "./chat-list.ts"
 
 type SetChats = (change: (chats: Chat[]) => Chat[]) => void
 
@@ -28,6 +28,18 @@ export function createChatSync(getChats: () => Chat[], setChats: SetChats) {
         if (!unread) read.push(id)
       }
       void clearChatNotifications(read)
+    },
+
+    /** Adds what the last time has left on this device, but for what is better known by now. */
+    async addKept(reading: Promise<Chat[]>): Promise<void> {
+      const changedSince = touches.mark()
+      const kept = await reading
+      if (answered) return
+      setChats((chats) => {
+        const known = new Set(chats.map(({ id }) => id))
+        const rest = kept.filter(({ id }) => !known.has(id) && !changedSince(id))
+        return rest.length ? sortChats([...chats, ...rest]) : chats
+      })
     },
 
     /** Shows the newest copy of a chat, in the place where it belongs now. */

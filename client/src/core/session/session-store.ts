@@ -5,7 +5,8 @@ import { latest, withTimeout } from "../base/async.ts"
 import { writeKey } from "../base/storage.ts"
 import type { AppContextValue, AppSettings, AppStore } from "../chats/app-store.ts"
 import { createChatActions } from "../chats/chat-actions.ts"
-import { findBotChat, readChatsCache, writeChatsCache } from "../chats/chat-list.ts"
+import { createChatCache, readFirstChats } from "../chats/chat-cache.ts"
+import { findBotChat } from "../chats/chat-list.ts"
 import { createChatSync } from "../chats/chat-sync.ts"
 import { createGroupUpkeep } from "../chats/group-upkeep.ts"
 import { runLiveSharer } from "../chats/live-location.ts"
@@ -86,7 +87,7 @@ function onChats(store: AppStore, react: (app: AppContextValue) => void, pause?:
 
 export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: string) => void }): SessionStore {
   const cachedUser = getCachedUser() ?? NOBODY
-  const cachedChats = readChatsCache(cachedUser.id)
+  const cachedChats = readFirstChats(cachedUser.id)
   const beginSearch = latest()
   let startUp: ReturnType<typeof runStartUp> | undefined
   let alerts: ReturnType<typeof pollTeamAlerts> | undefined
@@ -205,13 +206,16 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
   function serveSession() {
     const { id: userId } = getState().user
     const upkeep = createGroupUpkeep()
+    const cache = createChatCache(userId)
+    // The boot guard takes the first ones away when the app doesn't come up: then the rest is not to be trusted either.
+    if (cachedChats) void sync.addKept(cache.read())
     const polling = pollTeamAlerts(socket.on, (teamAlerts) => store.setState({ teamAlerts }))
     alerts = polling
     socket.start()
     return [
       onChats(store, ({ chats }) => upkeep.check(chats)),
       upkeep.stop,
-      onChats(store, ({ chats }) => writeChatsCache(userId, chats), CACHE_PAUSE_MS),
+      onChats(store, () => void cache.write(() => getState().chats).catch(() => {}), CACHE_PAUSE_MS),
       polling.stop,
       runLiveSharer({
         userId,

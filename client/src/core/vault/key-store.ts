@@ -300,6 +300,7 @@ async function wipeAccount(): Promise<LockConfig> {
       await deleteKeysIn(kv)
       // An unsent message that stayed would go out under the next account.
       await kv.delete(IDBKeyRange.bound("outbox:", "outbox:\uffff"))
+      await kv.delete(IDBKeyRange.bound("chat:", "chat:\uffff"))
       await chatKeys.clear()
       await messages.clear()
     })
