@@ -1,10 +1,9 @@
 import { type ComponentProps, useEffect, useState } from "react"
-import { startSession, waitWipe } from "@/account/shared/session-guard.ts"
+import { startSession } from "@/account/shared/session-guard.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { getBase } from "@/core/net/mirrors.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Layer, Screen, Sheet } from "@/core/ui/kit.ts"
-import { adoptIdentity } from "@/core/vault/key-store.ts"
 import { getLockConfig, saveLockConfig, setPin } from "@/core/vault/lock.ts"
 import type * as screens from "@/screens.ts"
 import { newPerson, type Person } from "../harness/people.ts"
@@ -32,14 +31,11 @@ export function AuthScreen({ notice, initialTab, onAuth }: Props<"AuthScreen">) 
   const [person, setPerson] = useState<Person>()
 
   async function signUp() {
-    await waitWipe()
-    const made = await newPerson(getBase(), { name: "Анна Соколова" })
-    await adoptIdentity(made.identity.priv, made.user.identity_pub!)
-    setPerson(made)
+    setPerson(await newPerson(getBase(), { name: "Анна Соколова" }))
   }
 
-  async function enter(tokens: Person["tokens"]) {
-    await startSession(tokens)
+  async function enter({ tokens, identity }: Person) {
+    await startSession(tokens, identity.priv)
     onAuth(tokens.user)
   }
   return (
@@ -49,7 +45,7 @@ export function AuthScreen({ notice, initialTab, onAuth }: Props<"AuthScreen">) 
         Создать аккаунт
       </button>
       {person && (
-        <button type="button" onClick={() => void enter(person.tokens)}>
+        <button type="button" onClick={() => void enter(person)}>
           Я сохранил код
         </button>
       )}
@@ -165,3 +161,5 @@ export function JoinByLinkSheet({ query, onClose }: Props<"JoinByLinkSheet">) {
 export function PasswordChangeSheet({ onClose }: Props<"PasswordChangeSheet">) {
   return <Sheet open title="Новый пароль" onClose={onClose} />
 }
+
+for (const screen of [AuthScreen, ChatsTab]) Object.assign(screen, { preload: async () => {} })

@@ -22,7 +22,14 @@ export async function startShellSite() {
     plugins: [standIns, react()],
     resolve: { tsconfigPaths: true },
     css: { modules: { localsConvention: "camelCaseOnly" } },
-    build: { outDir: siteDir, emptyOutDir: true, target: "es2022", minify: false },
+    build: {
+      outDir: siteDir,
+      emptyOutDir: true,
+      target: "es2022",
+      minify: false,
+      // A room without a stand-in is one that isn't there.
+      rolldownOptions: { shimMissingExports: true },
+    },
   })
   const service = await openService({ siteDir })
   return {

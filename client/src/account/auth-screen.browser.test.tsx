@@ -4,6 +4,7 @@ import { render } from "vitest-browser-react"
 import { api } from "@/core/net/api.ts"
 import { getBase } from "@/core/net/mirrors.ts"
 import { clearSession, isSignedIn, saveSession } from "@/core/net/session.ts"
+import { myIdentityPub } from "@/core/vault/key-store.ts"
 import { newPerson } from "../../../tests/harness/people.ts"
 import { AuthScreen } from "./auth-screen.tsx"
 
@@ -49,8 +50,28 @@ test("nothing but the person's word takes a new recovery code away", async () =>
   expect(onClose).not.toHaveBeenCalled()
   expect(isSignedIn()).toBe(false)
   await button("Я сохранил код").click()
-  await vi.waitFor(() => expect(onAuth).toHaveBeenCalledOnce())
+  await expect.poll(() => onAuth).toHaveBeenCalledOnce()
   expect(isSignedIn()).toBe(true)
+})
+
+test("an account whose answer was lost is there at the next press, with its recovery code", async () => {
+  const onAuth = vi.fn()
+  await render(<AuthScreen initialTab="register" onAuth={onAuth} />)
+  await fillForm()
+  const send = window.fetch.bind(window)
+  const lossy = vi.spyOn(window, "fetch").mockImplementation(async (...request) => {
+    const answer = await send(...request)
+    if (String(request[0]).endsWith("/api/auth/register")) throw new TypeError("lost")
+    return answer
+  })
+  await button("Создать аккаунт").click()
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Нет соединения с сервером")
+  lossy.mockRestore()
+  await field("Я не робот").click()
+  await button("Создать аккаунт").click()
+  await button("Я сохранил код").click()
+  await expect.poll(() => onAuth).toHaveBeenCalledOnce()
+  expect(await api("/api/me")).toMatchObject({ user: { identity_pub: myIdentityPub() } })
 })
 
 test("a sign-in that waits for another device gives way to the recovery code", async () => {
@@ -69,7 +90,7 @@ test("a sign-in that waits for another device gives way to the recovery code", a
   await expect.element(button("Войти").last()).toBeEnabled()
   expect(page.getByRole("alert").query()).toBeNull()
   await button("Войти").last().click()
-  await vi.waitFor(() => expect(onAuth).toHaveBeenCalledWith(expect.objectContaining({ id: user.id })))
+  await expect.poll(() => onAuth).toHaveBeenCalledWith(expect.objectContaining({ id: user.id }))
 })
 
 test("a device that can't keep the session says so, and lets the person in once it can", async () => {
@@ -88,5 +109,5 @@ test("a device that can't keep the session says so, and lets the person in once 
   expect(isSignedIn()).toBe(false)
   full.mockRestore()
   await userEvent.keyboard("{Enter}")
-  await vi.waitFor(() => expect(onAuth).toHaveBeenCalledOnce())
+  await expect.poll(() => onAuth).toHaveBeenCalledOnce()
 })

@@ -1,4 +1,4 @@
-import type { AuthReply, PendingLogin } from "@contract/auth.ts"
+import type { PendingLogin } from "@contract/auth.ts"
 import type { User } from "@contract/user.ts"
 import { type CSSProperties, type FormEvent, useEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
@@ -6,6 +6,7 @@ import { APP_NAME, LOGIN_CAPTCHA, REVIEW_MODE } from "@/core/base/config.ts"
 import { isDesktop, isNative } from "@/core/base/platform.ts"
 import { readKey } from "@/core/base/storage.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { parseQrLogin } from "@/core/links/qr-login.ts"
 import { hasHumanCheck } from "@/core/native/native.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
@@ -19,7 +20,7 @@ import type { HumanProof } from "./entry/human-check-sheet.tsx"
 import { LoginFields } from "./entry/login-fields.tsx"
 import { type EntryForm, RegisterFields } from "./entry/register-fields.tsx"
 import { cleanLogin, cleanUsername, loginError, randomUsername, registerError } from "./entry/register-rules.ts"
-import { register, signIn, waitLoginApproval } from "./entry/sign-in.ts"
+import { type Entry, register, signIn, waitLoginApproval } from "./entry/sign-in.ts"
 import { SiteBar } from "./entry/site-bar.tsx"
 import { OpenInAppCard } from "./qr/open-in-app-card.tsx"
 import { RecoveryCodeNotice } from "./recovery-code-notice.tsx"
@@ -77,7 +78,7 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
   const [stage, setStage] = useState<string | null>(null)
   const [pending, setPending] = useState<PendingLogin | null>(null)
   const [checking, setChecking] = useState(false)
-  const [newCode, setNewCode] = useState<AuthReply | null>(null)
+  const [newCode, setNewCode] = useState<Entry | null>(null)
 
   const liveTrust = useRef(trust)
   liveTrust.current = trust
@@ -86,6 +87,7 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
   /** The error, or the box that asks to allow the sign-in elsewhere. */
   const news = useRef<HTMLDivElement>(null)
   const isMounted = useMounted()
+  const once = useOneEffect()
 
   const busy = stage !== null
   const withCaptcha = tab === "register" ? onWeb : captchaAsked || LOGIN_CAPTCHA
@@ -102,15 +104,15 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
     [],
   )
 
-  const finish = async (reply: AuthReply) => {
-    await startSession(reply)
+  const finish = async ({ reply, identity }: Entry) => {
+    await startSession(reply, identity)
     onAuth(reply.user)
   }
 
   /** Shows a new recovery code first: the session begins only when the person has kept it. */
-  const finishAuth = async (reply: AuthReply) => {
-    if (reply.recovery_code) setNewCode(reply)
-    else await finish(reply)
+  const finishAuth = async (entry: Entry) => {
+    if (entry.reply.recovery_code && entry !== newCode) setNewCode(entry)
+    else await finish(entry)
   }
 
   const onPending = async (answer: PendingLogin) => {
@@ -134,12 +136,12 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
     setStage("")
   }
 
-  const run = async (job: () => Promise<AuthReply>) => {
+  const run = async (job: () => Promise<Entry>) => {
     setError("")
     setStage("")
     try {
-      const reply = await job()
-      if (isMounted()) await finishAuth(reply)
+      const entry = await job()
+      if (isMounted()) await finishAuth(entry)
     } catch (problem) {
       const { message } = problem as Error
       // The browser's own errors have a number there.
@@ -164,14 +166,10 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
 
   const registerAccount = (human?: HumanProof) =>
     run(() =>
-      register({
-        ...form,
-        login: cleanLogin(form.login),
-        username: cleanUsername(form.username),
-        human,
-        captcha: onWeb ? captcha : undefined,
-        onStage: setStage,
-      }),
+      register(
+        { ...form, login: cleanLogin(form.login), username: cleanUsername(form.username) },
+        { once, human, captcha: onWeb ? captcha : undefined, onStage: setStage },
+      ),
     )
 
   const submitAuth = async (event: FormEvent) => {
@@ -237,10 +235,10 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
 
   const content = newCode ? (
     <RecoveryCodeNotice
-      code={newCode.recovery_code ?? ""}
-      emailStatus={newCode.email_status}
+      code={newCode.reply.recovery_code ?? ""}
+      emailStatus={newCode.reply.email_status}
       onDone={() => {
-        if (!busy) void run(() => Promise.resolve({ ...newCode, recovery_code: undefined }))
+        if (!busy) void run(() => Promise.resolve(newCode))
       }}
     />
   ) : checking ? (

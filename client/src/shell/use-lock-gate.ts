@@ -75,9 +75,10 @@ export function useLockGate(signedIn: boolean) {
 
   const wasSignedIn = useRef(signedIn)
   useEffect(() => {
-    const signedOut = wasSignedIn.current && !signedIn
+    if (wasSignedIn.current === signedIn) return
     wasSignedIn.current = signedIn
-    if (!signedOut) return
+    // The account may have had its PIN in another tab before it signed in here.
+    if (signedIn) return void getLockConfig().then(setConfig, () => {})
     wipeUnlessSignedIn().then(
       (next) => {
         setConfig(next)
@@ -120,20 +121,31 @@ export function useLockGate(signedIn: boolean) {
     })
   }, [shared, unlocked])
 
-  const enabled = config?.enabled === true
-  const autoLockSec = config?.autoLockSec ?? 0
+  const latest = useRef(config)
+  latest.current = config
   useEffect(() => {
-    if (!enabled) return
-    let hiddenAt = 0
+    if (!signedIn) return
+    const isHidden = () => document.visibilityState === "hidden"
+    // Kept without a PIN too: another tab may set one while this one is hidden.
+    let hiddenAt = isHidden() ? Date.now() : 0
     const onVisibility = () => {
-      if (document.visibilityState === "hidden") hiddenAt = Date.now()
+      const [since, now] = [hiddenAt, Date.now()]
+      if (isHidden()) hiddenAt = now
+      if (isHidden() || !since || calls.holds()) return
+      const lockBy = (next: LockConfig | null) => {
+        if (!next?.enabled || !awayTooLong(since, next.autoLockSec, now)) return false
+        setConfig(next)
+        setUnlocked(false)
+        return true
+      }
       // At once: a frame painted in between would show the open chat to whoever picked the phone up.
-      else if (hiddenAt && !calls.holds() && awayTooLong(hiddenAt, autoLockSec, Date.now()))
-        flushSync(() => setUnlocked(false))
+      const locked = flushSync(() => lockBy(latest.current))
+      // A tab that the system had frozen hears only later of what another one has set.
+      if (!locked) getLockConfig().then(lockBy, () => {})
     }
     document.addEventListener("visibilitychange", onVisibility)
     return () => document.removeEventListener("visibilitychange", onVisibility)
-  }, [enabled, autoLockSec, calls])
+  }, [signedIn, calls])
 
   const callShown = !unlocked && callExists
   useLayoutEffect(() => {
@@ -152,6 +164,7 @@ export function useLockGate(signedIn: boolean) {
     setStatusBarStyle(!(disguised && !REVIEW_MODE) && document.documentElement.dataset.theme === "light")
   }, [disguised])
 
+  const enabled = config?.enabled === true
   const lock = useCallback(() => {
     if (enabled) setUnlocked(false)
   }, [enabled])

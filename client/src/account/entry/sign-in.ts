@@ -11,14 +11,19 @@ import { derivePasswordKeys, newSalt } from "@/core/base/crypto.ts"
 import { plainName } from "@/core/base/format.ts"
 import { writeKey } from "@/core/base/storage.ts"
 import { api } from "@/core/net/api.ts"
+import type { oneEffect } from "@/core/net/one-effect.ts"
 import { deviceLabel, getInstallId, getTrustTokens, setTrustToken } from "@/core/net/session.ts"
-import { createIdentity, restoreIdentity, setSessionWrapKey, waitAccountWipe } from "@/core/vault/key-store.ts"
-import { waitWipe } from "../shared/session-guard.ts"
+import { createIdentity, restoreIdentity, setSessionWrapKey } from "@/core/vault/key-store.ts"
 
-const post = <T>(path: string, body: object) => api<T>(path, { method: "POST", auth: false, body })
+const post = <T>(path: string, body: object, idemKey?: string) =>
+  api<T>(path, { method: "POST", auth: false, body, idemKey })
 
-/** Keys that an earlier account's clean-up still deletes must not be those of the new one. */
-export const whenClean = () => Promise.all([waitWipe(), waitAccountWipe()])
+/** The server has let the person in. The session begins with `startSession`. */
+export interface Entry {
+  reply: AuthReply
+  /** The account's private key. */
+  identity: Uint8Array
+}
 
 function keep(wrapKey: Uint8Array, salt: string): void {
   setSessionWrapKey(wrapKey)
@@ -36,9 +41,9 @@ export interface SignIn {
   onPending: (pending: PendingLogin) => Promise<AuthReply>
 }
 
-export async function signIn({ login, password, recoveryCode, captcha, trust, onStage, onPending }: SignIn) {
+export async function signIn(form: SignIn): Promise<Entry> {
+  const { login, password, recoveryCode, captcha, trust, onStage, onPending } = form
   onStage("Проверяем…")
-  await whenClean()
   const { salt } = await api<SaltReply>(`/api/auth/salt?login=${encodeURIComponent(login)}`, { auth: false })
   const { authKey, wrapKey } = await derivePasswordKeys(password, salt)
   const request: LoginRequest = {
@@ -55,9 +60,9 @@ export async function signIn({ login, password, recoveryCode, captcha, trust, on
   const reply = "pending" in answer ? await onPending(answer) : answer
   if (reply.trust_token) setTrustToken(reply.user.id, reply.trust_token)
   onStage("Восстанавливаем ключи…")
-  await restoreIdentity(wrapKey, reply.enc_identity_priv, reply.user.identity_pub ?? "")
+  const identity = restoreIdentity(wrapKey, reply.enc_identity_priv, reply.user.identity_pub)
   keep(wrapKey, salt)
-  return reply
+  return { reply, identity }
 }
 
 interface Wait {
@@ -87,35 +92,46 @@ export interface Registration {
   password: string
   email: string
   invitedBy: string
+}
+
+interface RegisterWith {
+  /** Of the open form. */
+  once: ReturnType<typeof oneEffect>
   human?: RegisterRequest["human"]
   captcha?: string
   onStage: (text: string) => void
 }
 
-export async function register({ onStage, ...form }: Registration): Promise<AuthReply> {
-  onStage("Генерируем ключи…")
-  await whenClean()
+async function makeKeys(password: string) {
   const salt = newSalt()
-  const { authKey, wrapKey } = await derivePasswordKeys(form.password, salt)
-  const identity = await createIdentity(wrapKey)
-  onStage("Создаём аккаунт…")
-  const ref = plainName(form.invitedBy)
-  const email = form.email.trim()
-  const request: RegisterRequest = {
-    login: form.login,
-    username: form.username,
-    display_name: form.displayName.trim() || form.username,
-    salt,
-    auth_key: authKey,
-    ...identity,
-    device: deviceLabel(),
-    install: getInstallId(),
-    ...(ref && { ref }),
-    ...(email && { email }),
-    ...(form.human && { human: form.human }),
-    ...(form.captcha && { captcha: form.captcha }),
+  const { authKey, wrapKey } = await derivePasswordKeys(password, salt)
+  return { salt, authKey, wrapKey, identity: createIdentity(wrapKey) }
+}
+
+/** When the answer is lost, the account may be there: the same form sent again gets that answer, with its recovery code. */
+export function register(form: Registration, { once, human, captcha, onStage }: RegisterWith): Promise<Entry> {
+  const { login, username, displayName, password, email, invitedBy } = form
+  const send = async (idemKey: string, { salt, authKey, wrapKey, identity }: Awaited<ReturnType<typeof makeKeys>>) => {
+    onStage("Создаём аккаунт…")
+    const ref = plainName(invitedBy)
+    const request: RegisterRequest = {
+      login,
+      username,
+      display_name: displayName.trim() || username,
+      salt,
+      auth_key: authKey,
+      ...identity.record,
+      device: deviceLabel(),
+      install: getInstallId(),
+      ...(ref && { ref }),
+      ...(email.trim() && { email: email.trim() }),
+      ...(human && { human }),
+      ...(captcha && { captcha }),
+    }
+    const reply = await post<AuthReply>("/api/auth/register", request, idemKey)
+    keep(wrapKey, salt)
+    return { reply, identity: identity.priv }
   }
-  const reply = await post<AuthReply>("/api/auth/register", request)
-  keep(wrapKey, salt)
-  return reply
+  onStage("Генерируем ключи…")
+  return once([login, username, displayName, password, email, invitedBy], send, () => makeKeys(password))
 }

@@ -6,7 +6,7 @@ import { fmtLoginCode } from "@/core/links/qr-login.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import { startSession } from "../shared/session-guard.ts"
 import css from "./qr-login-panel.module.css"
-import { DENIED, EXPIRED, makeOffer, type Offer, takeIdentity, waitForPhone } from "./qr-offer.ts"
+import { DENIED, EXPIRED, makeOffer, type Offer, openIdentity, waitForPhone } from "./qr-offer.ts"
 
 interface Props {
   onAuth: (user: User) => void
@@ -64,9 +64,8 @@ function OfferView({ offer, onAuth, children: renew }: OfferProps) {
     const { signal } = wait
     const run = async () => {
       const approval = await waitForPhone(offer, { signal, onSeen: () => setSeen(true) })
-      await takeIdentity(offer, approval)
       signal.throwIfAborted()
-      await startSession(approval)
+      await startSession(approval, openIdentity(offer, approval))
       told.current(approval.user)
     }
     run().catch((error: Error) => signal.aborted || setProblem(error.message))

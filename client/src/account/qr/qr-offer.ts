@@ -5,8 +5,6 @@ import { type ApiError, api } from "@/core/net/api.ts"
 import { getShareBase } from "@/core/net/mirrors.ts"
 import { deviceLabel } from "@/core/net/session.ts"
 import { encodeQr, qrSvgPath } from "@/core/ui/qr.ts"
-import { adoptIdentity } from "@/core/vault/key-store.ts"
-import { whenClean } from "../entry/sign-in.ts"
 
 export const EXPIRED = "Код устарел — обновите его"
 export const DENIED = "Вход отклонён на телефоне"
@@ -66,15 +64,11 @@ export async function waitForPhone({ code, secret, until }: Offer, { signal, onS
   }
 }
 
-/** Takes the identity key over that the phone has sealed for this computer. */
-export async function takeIdentity({ priv }: Offer, { sealed, user }: Approval): Promise<void> {
-  const pub = user.identity_pub ?? ""
-  let identity: Uint8Array
+/** The account's private key, which the phone has sealed for this computer. */
+export function openIdentity({ priv }: Offer, { sealed, user }: Approval): Uint8Array {
   try {
-    identity = unsealFrom(priv, pub, sealed)
+    return unsealFrom(priv, user.identity_pub ?? "", sealed)
   } catch (cause) {
     throw new Error("Ключ с телефона не открылся — попробуйте ещё раз", { cause })
   }
-  await whenClean()
-  await adoptIdentity(identity, pub)
 }

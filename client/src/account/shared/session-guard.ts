@@ -1,33 +1,29 @@
-import type { SessionReply } from "@contract/auth.ts"
+import type { AuthReply } from "@contract/auth.ts"
 import { withLock } from "@/core/base/async.ts"
-import { clearSession, isSignedIn, saveSession } from "@/core/net/session.ts"
-import { adoptIdentity, myIdentityPub, requireIdentity, wipeAccountData } from "@/core/vault/key-store.ts"
+import { clearSession, getCachedUser, isSignedIn, saveSession } from "@/core/net/session.ts"
+import { adoptIdentity, waitAccountWipe, wipeAccountData } from "@/core/vault/key-store.ts"
 import { getLockConfig, type LockConfig } from "@/core/vault/lock.ts"
 
 // All tabs share one database. Without this lock a second tab, opened signed out, would clear away the keys that the
-// first one has just stored for its new account.
+// first one is just storing for its new account.
 const LOCK = "vm-account"
 const NOT_STORED = "Вход не сохранить: на устройстве нет места или браузер запрещает сайту хранить данные"
 
-let wipe: Promise<unknown> = Promise.resolve()
-
 /** Clears what the previous account left here; answers the lock settings that hold from now on. */
-export function wipeUnlessSignedIn(): Promise<LockConfig> {
-  const run = withLock(LOCK, () => (isSignedIn() ? getLockConfig() : wipeAccountData()))
-  wipe = run.catch(() => {})
-  return run
-}
+export const wipeUnlessSignedIn = (): Promise<LockConfig> =>
+  withLock(LOCK, () => (isSignedIn() ? getLockConfig() : wipeAccountData()))
 
-/** To be awaited before a new account's keys are stored: a wipe that still runs would delete them. */
-export async function waitWipe(): Promise<void> {
-  await wipe
-}
-
-/** The last step of every sign-in: the account's keys, stored minutes ago, may have been wiped by another tab since. */
-export function startSession(reply: SessionReply): Promise<void> {
+/** The last step of every sign-in: nothing is stored before it. `identity`: the account's private key. */
+export function startSession(reply: AuthReply, identity: Uint8Array): Promise<void> {
   return withLock(LOCK, async () => {
-    const identity = await requireIdentity()
-    await adoptIdentity(identity, myIdentityPub() ?? "")
+    // Without support for locks in the browser, the clean-up of this tab's start may still run.
+    await waitAccountWipe()
+    if (isSignedIn() && getCachedUser()?.id !== reply.user.id) {
+      // Signed in in another tab while the form stood open here. Left in place, that person's PIN would lock this one out.
+      clearSession()
+      await wipeAccountData()
+    }
+    await adoptIdentity(identity, reply.user.identity_pub)
     try {
       saveSession(reply)
     } catch (cause) {

@@ -1,17 +1,18 @@
 import type { Chat } from "@contract/chat.ts"
 import type { Message } from "@contract/message.ts"
 import { expect, test, vi } from "vitest"
-import { newKeyPair } from "../base/crypto.ts"
+import { base64, newKeyPair } from "../base/crypto.ts"
 import { listen, raise } from "../base/window-events.ts"
 import { encryptFile, newChatKey, saveChatKey } from "../vault/chat-keys.ts"
-import { createIdentity, loadIdentity } from "../vault/key-store.ts"
+import { adoptIdentity } from "../vault/key-store.ts"
 import { getStoredMedia, openMediaVault } from "../vault/media-vault.ts"
 import { type OutboxCallbacks, type QueuedMessage, setConversationLoader } from "./conversation-link.ts"
 import { driveOutbox } from "./outbox-driver.ts"
 
 test("what went out late is told to the chat, and its file stays with the sender", async () => {
-  const { identity_pub } = await createIdentity(newKeyPair().priv)
-  await openMediaVault((await loadIdentity())!, identity_pub)
+  const { priv, pub } = newKeyPair()
+  await adoptIdentity(priv)
+  await openMediaVault(priv, base64.enc(pub))
   const key = newChatKey()
   await saveChatKey(5, key)
   const item = (client_id: string, fields = {}): QueuedMessage => ({

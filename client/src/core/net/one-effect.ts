@@ -3,8 +3,9 @@ import { type ApiError, newIdempotencyKey } from "./api.ts"
 /** Of these the person said no to a question on the way: the request itself may have been carried out before. */
 const DECLINED = ["PASSWORD_CANCELLED", "STAFF_CANCELLED"]
 
+/** "Too often" (429) tells nothing of the try before it either. */
 const isAnswered = ({ status = 0, code = "" }: Partial<ApiError>) =>
-  status > 0 && status < 500 && !DECLINED.includes(code)
+  status > 0 && status < 500 && status !== 429 && !DECLINED.includes(code)
 
 /**
  * One press, one effect: for what costs money, says words or makes something.

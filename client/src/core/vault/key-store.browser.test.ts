@@ -13,6 +13,11 @@ async function restart(): Promise<CoreTab> {
   for (const tab of tabs.splice(0)) tab.close()
   return newTab()
 }
+async function signIn(tab: CoreTab): Promise<string> {
+  const { priv, pub } = newKeyPair()
+  await tab.adoptIdentity(priv, base64.enc(pub))
+  return base64.enc(pub)
+}
 const stored = (tab: CoreTab, ...keys: string[]) => Promise.all(keys.map((key) => tab.idb.get("kv", key)))
 
 beforeEach(async () => {
@@ -28,25 +33,32 @@ afterEach(() => {
 test("two tabs that start at once share one device key, which outlives a restart", async () => {
   const [one, two] = [await newTab(), await newTab()]
   expect(await Promise.all([one.deviceKeyState(), two.deviceKeyState()])).toEqual(["open", "open"])
-  const wrapKey = newKey()
-  const { identity_pub, enc_identity_priv } = await one.createIdentity(wrapKey)
+  const pub = await signIn(one)
   const priv = base64.enc((await two.loadIdentity())!)
 
   const next = await restart()
   expect(base64.enc(await next.requireIdentity())).toBe(priv)
-  expect(next.myIdentityPub()).toBe(identity_pub)
+  expect(next.myIdentityPub()).toBe(pub)
+})
 
-  const other = base64.enc(newKeyPair().pub)
-  await expect(next.restoreIdentity(wrapKey, enc_identity_priv, other)).rejects.toThrow(
-    "Ключ идентичности не совпадает",
-  )
-  await expect(next.restoreIdentity(newKey(), enc_identity_priv, identity_pub)).rejects.toThrow()
-  expect(base64.enc((await (await restart()).loadIdentity())!)).toBe(priv)
+test("an account's keys open with its password only, and change nothing here before they are adopted", async () => {
+  const tab = await restart()
+  const pub = await signIn(tab)
+  const wrapKey = newKey()
+  const { priv, record } = tab.createIdentity(wrapKey)
+  expect(tab.restoreIdentity(wrapKey, record.enc_identity_priv, record.identity_pub)).toEqual(priv)
+  expect(() => tab.restoreIdentity(newKey(), record.enc_identity_priv)).toThrow()
+  const foreign = "Ключ идентичности не совпадает"
+  expect(() => tab.restoreIdentity(wrapKey, record.enc_identity_priv, pub)).toThrow(foreign)
+  await expect(tab.adoptIdentity(priv, pub)).rejects.toThrow(foreign)
+  const next = await restart()
+  await next.loadIdentity()
+  expect(next.myIdentityPub()).toBe(pub)
 })
 
 test("behind a PIN the identity waits for the right one", async () => {
   let tab = await restart()
-  await tab.createIdentity(newKey())
+  await signIn(tab)
   const pub = tab.myIdentityPub()
   await tab.setPin("1234")
   expect(tab.myIdentityPub()).toBe(pub)
@@ -75,7 +87,7 @@ test("behind a PIN the identity waits for the right one", async () => {
 
 test("a change that breaks off leaves the old PIN in force", async () => {
   let tab = await restart()
-  await tab.createIdentity(newKey())
+  await signIn(tab)
   await tab.setPin("1234")
   const before = await stored(tab, "dek_pin", "dek", "lock_config")
   const unstorable = { disguise: (() => {}) as never }
@@ -94,7 +106,7 @@ test("a change that breaks off leaves the old PIN in force", async () => {
 
 test("a key that doesn't open the stored one destroys nothing", async () => {
   let tab = await restart()
-  await tab.createIdentity(newKey())
+  await signIn(tab)
   const pinKey = newKey()
   await tab.wrapDeviceKey(pinKey)
 
@@ -110,28 +122,28 @@ test("a key that doesn't open the stored one destroys nothing", async () => {
 
 test("signing in on a locked device gives up the old lock, not the new keys", async () => {
   let tab = await restart()
-  await tab.createIdentity(newKey())
+  await signIn(tab)
   await tab.wrapDeviceKey(newKey())
   tab = await restart()
-  const { identity_pub } = await tab.createIdentity(newKey())
+  const pub = await signIn(tab)
   tab = await restart()
   await tab.loadIdentity()
-  expect(tab.myIdentityPub()).toBe(identity_pub)
+  expect(tab.myIdentityPub()).toBe(pub)
 })
 
 test("a tab that remembers the key of a wiped account doesn't seal the next one's with it", async () => {
   const stale = await newTab()
-  await stale.createIdentity(newKey())
+  await signIn(stale)
   const tab = await newTab()
   await tab.wipeAccountData()
-  const { identity_pub } = await tab.createIdentity(newKey())
+  const pub = await signIn(tab)
   await stale.setPin("1234")
   await stale.saveChatKey(5, newKey())
 
   const next = await restart()
   expect(await next.verifyPin("1234")).toBe("ok")
   await next.loadIdentity()
-  expect(next.myIdentityPub()).toBe(identity_pub)
+  expect(next.myIdentityPub()).toBe(pub)
   expect(await next.localChatKey({ id: 5, type: "direct", name: "" })).toBeTruthy()
 })
 
@@ -163,7 +175,7 @@ test("keys that older versions stored in the clear are sealed", async () => {
 
 test("signing out clears the account but its media", async () => {
   const tab = await restart()
-  await tab.createIdentity(newKey())
+  await signIn(tab)
   await tab.setPin("1234")
   for (const [store, key] of [
     ["kv", "outbox:7"],
@@ -191,7 +203,7 @@ test("signing out clears the account but its media", async () => {
 test("deleting everything also frees what another open tab holds", async () => {
   const tab = await newTab()
   const other = await newTab()
-  await other.createIdentity(newKey())
+  await signIn(other)
   await other.idb.set("messages", 1, ["a secret"])
   localStorage.setItem("vm_refresh", "x")
   const reloaded = new Promise((resolve) => other.frame.addEventListener("load", resolve, { once: true }))

@@ -209,23 +209,26 @@ async function storeIdentity(priv: Bytes): Promise<Bytes> {
   return priv
 }
 
-export async function createIdentity(wrapKey: Uint8Array): Promise<IdentityRecord> {
+/** The keys of a new account, not stored yet: until its session begins, another one may be signed in on this device. */
+export function createIdentity(wrapKey: Uint8Array): { priv: Bytes; record: IdentityRecord } {
   const { priv, pub } = newKeyPair()
-  await storeIdentity(priv)
-  return { identity_pub: base64.enc(pub), enc_identity_priv: encryptToBase64(wrapKey, priv) }
+  return { priv, record: { identity_pub: base64.enc(pub), enc_identity_priv: encryptToBase64(wrapKey, priv) } }
 }
 
-export async function restoreIdentity(
-  wrapKey: Uint8Array,
-  encIdentityPriv: Sealed,
-  identityPub?: string | null,
-): Promise<Uint8Array> {
+/** The private key that the account has on the server, not stored yet either. */
+export function restoreIdentity(wrapKey: Uint8Array, encIdentityPriv: Sealed, identityPub?: string | null): Bytes {
   const priv = decryptFromBase64(wrapKey, encIdentityPriv)
-  return identityPub ? adoptIdentity(priv, identityPub) : storeIdentity(priv)
+  checkPair(priv, identityPub)
+  return priv
 }
 
-export async function adoptIdentity(priv: Uint8Array, identityPub: string): Promise<Uint8Array> {
-  if (base64.enc(publicKeyOf(priv)) !== identityPub) throw new Error("Ключ идентичности не совпадает")
+function checkPair(priv: Uint8Array, pub?: string | null): void {
+  if (pub && base64.enc(publicKeyOf(priv)) !== pub) throw new Error("Ключ идентичности не совпадает")
+}
+
+/** Puts the key in place of the one that this device has. */
+export async function adoptIdentity(priv: Uint8Array, identityPub?: string | null): Promise<Uint8Array> {
+  checkPair(priv, identityPub)
   return storeIdentity(new Uint8Array(priv))
 }
 
