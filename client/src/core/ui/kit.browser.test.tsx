@@ -44,12 +44,12 @@ test("what can't be drawn takes only itself away, and comes back with its next s
   log.mockRestore()
 })
 
-test("a portrait photo is cut to the circle", async () => {
+test("a portrait photo is cut to the circle, which stands where it should", async () => {
   const photo = Object.assign(document.createElement("canvas"), { width: 60, height: 200 }).toDataURL()
   const screen = await render(<Avatar user={{ avatar: photo }} size={50} />)
   const picture = screen.container.querySelector("img")!
   await picture.decode()
-  expect([picture.offsetWidth, picture.offsetHeight]).toEqual([50, 50])
+  expect([picture.offsetWidth, picture.offsetHeight, screen.container.offsetHeight]).toEqual([50, 50, 50])
 })
 
 test("each of the 115 icons draws something; a misspelt name keeps its square", async () => {
