@@ -74,7 +74,6 @@ export const PasswordChangeSheet = lazyScreen(
   { overlay: true },
 )
 export const MediaStorageSheet = missing<Closable & { open: boolean }>()
-export const AppVersionRow = missing()
 export const CallKitRow = missing()
 export const NoiseSuppressionRow = missing()
 export const PrivacySection = missing()

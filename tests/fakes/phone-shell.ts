@@ -50,6 +50,7 @@ export function installPhoneShell({ platform, plugins, answers: given = {} }: Ph
   }
   const own = {
     android: {
+      AppUpdate: "info downloadAndInstall openInstallSettings",
       CallSession: "start stop setSpeaker enterPip",
       EarPlayer: "watch play stop",
       GameOrientation: "lock",

@@ -6,7 +6,8 @@ import { raise } from "@/core/base/window-events.ts"
 import { Chevron, Row, Screen, Sheet } from "@/core/ui/kit.ts"
 import { myIdentityPub } from "@/core/vault/key-store.ts"
 import type { LockConfig } from "@/core/vault/lock.ts"
-import { AppVersionRow, ContactsList, PrivacySection } from "@/screens.ts"
+import { ContactsList, PrivacySection } from "@/screens.ts"
+import { AppVersionRow } from "./app-version-row.tsx"
 import { ChatLooksSection } from "./chat-looks-section.tsx"
 import { CredentialsSection } from "./credentials-section.tsx"
 import { DevicesSection } from "./devices-section.tsx"
@@ -45,7 +46,7 @@ export function SettingsScreen({ onBack, onLockConfigChanged }: Props) {
       <CredentialsSection />
       <StorageSection lock={lock} premium={premium} />
       <EncryptionCard />
-      {AppVersionRow && <AppVersionRow />}
+      <AppVersionRow />
       {!isNative && <DownloadsSection />}
       <NotificationsSection />
       <SupportSection onOpenChat={openChat} />

@@ -1,0 +1,72 @@
+import type { Workbox } from "workbox-window"
+import { withTimeout } from "@/core/base/async.ts"
+import { CLIENT_VERSION } from "@/core/base/config.ts"
+import { askVersion, getUpdateInfo, setUpdateInfo, type UpdateInfo, unreachable } from "./update-info.ts"
+
+const EVERY_MS = 30 * 60_000
+const PAUSE_MS = 60_000
+const INSTALL_MS = 30_000
+const TAKE_OVER_MS = 4000
+
+let registrar: Workbox | undefined
+let registration: ServiceWorkerRegistration | undefined
+let lastCheck = Number.NEGATIVE_INFINITY
+
+async function offerUpdate(): Promise<UpdateInfo> {
+  const { code = 0, name = "", notes = [] } = (await askVersion().catch(() => null)) ?? {}
+  const update: UpdateInfo = { web: true, code, name, notes, installedName: CLIENT_VERSION }
+  setUpdateInfo(update)
+  return update
+}
+
+/** The browser keeps the client with a service worker, and each new build comes with a new one. */
+export async function registerServiceWorker(): Promise<void> {
+  try {
+    const { Workbox } = await import("workbox-window")
+    registrar = new Workbox("/sw.js")
+    registrar.addEventListener("waiting", () => void offerUpdate())
+    // Another tab has let it take over, or there was none to wait for: this page still runs the old version.
+    registrar.addEventListener("activated", ({ isExternal }) => isExternal && void offerUpdate())
+    registration = await registrar.register({ immediate: true })
+  } catch {
+    // A private window, or no connection: this tab does without.
+    return
+  }
+  setInterval(checkSwUpdate, EVERY_MS)
+  document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && checkSwUpdate())
+}
+
+export function checkSwUpdate(): void {
+  if (!registration || performance.now() - lastCheck < PAUSE_MS) return
+  lastCheck = performance.now()
+  registration.update().catch(() => {})
+}
+
+function isInstalled(worker: ServiceWorker): Promise<boolean> {
+  const next = new Promise<boolean>((resolve) => {
+    worker.addEventListener("statechange", () => resolve(worker.state !== "redundant"), { once: true })
+  })
+  return withTimeout(next, INSTALL_MS).catch(() => false)
+}
+
+export async function checkInBrowser(): Promise<UpdateInfo | null> {
+  const known = getUpdateInfo()
+  // Without a worker so far, this page is as new as the one that is being installed.
+  if (known || !registration?.active) return known
+  lastCheck = performance.now()
+  await registration.update().catch(() => {
+    throw unreachable()
+  })
+  const { installing } = registration
+  if (installing && !(await isInstalled(installing))) throw new Error("Новая версия ещё не скачалась, попробуйте позже")
+  return installing || registration.waiting ? offerUpdate() : getUpdateInfo()
+}
+
+/** Only this tab reloads: in another one somebody may be writing. */
+export function applyWebUpdate(): void {
+  const reload = () => location.reload()
+  const waiting = registration?.waiting
+  waiting?.addEventListener("statechange", () => waiting.state === "activated" && reload())
+  registrar?.messageSkipWaiting()
+  setTimeout(reload, waiting ? TAKE_OVER_MS : 0)
+}
