@@ -42,7 +42,8 @@ export const test = base.extend<Fixtures>({
     const errors: Error[] = []
     await use(async (name, screen = "phone") => {
       const { login, password, user } = await newPerson(service.origin, { name })
-      const page = await browser.newPage(screen === "desktop" ? { viewport: { width: 1280, height: 800 } } : {})
+      const size = screen === "desktop" ? { viewport: { width: 1280, height: 800 } } : {}
+      const page = await (await browser.newContext(size)).newPage()
       pages.push(page)
       page.on("pageerror", (error) => errors.push(error))
       await signIn(page, { login, password })

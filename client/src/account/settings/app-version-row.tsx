@@ -7,6 +7,8 @@ import { Chevron, Row, Spinner, Toggle, useToast } from "@/core/ui/kit.ts"
 import { checkForUpdate } from "@/shell/shared/updates/check-for-update.ts"
 import { type UpdateInfo, useAppUpdate } from "@/shell/shared/updates/update-info.ts"
 import { UpdateSheet } from "@/shell/shared/updates/update-sheet.tsx"
+import { hasProxyBackend } from "./proxy-backend.ts"
+import { ProxyRow } from "./proxy-row.tsx"
 
 function stateOf(update: UpdateInfo): string {
   if (update.web) return "Уже скачана — применится за секунду"
@@ -38,6 +40,7 @@ export function AppVersionRow() {
           onClick={() => (update ? setOpen(true) : void check())}
         />
         <AutostartRow />
+        {hasProxyBackend && <ProxyRow />}
       </div>
       {open && update && <UpdateSheet update={update} onClose={() => setOpen(false)} />}
     </>
