@@ -6,7 +6,8 @@ import { askVersion, getUpdateInfo, setUpdateInfo, type UpdateInfo, unreachable 
 const EVERY_MS = 30 * 60_000
 const PAUSE_MS = 60_000
 const INSTALL_MS = 30_000
-const TAKE_OVER_MS = 4000
+/** A slow phone needs its time: reloaded before, the page would be the old one again. */
+const TAKE_OVER_MS = 15_000
 
 let registrar: Workbox | undefined
 let registration: ServiceWorkerRegistration | undefined
