@@ -209,6 +209,11 @@ export interface TranslateReply {
   from: string
 }
 
+/** POST "/api/transcribe" */
+export interface TranscribeReply {
+  text: string
+}
+
 /** POST "/api/uploads" */
 export interface UploadReply {
   id: string

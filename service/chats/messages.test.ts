@@ -155,19 +155,33 @@ test("an ephemeral file goes only when everybody has it", async () => {
   expect((await boris.history(chat))[0]).toMatchObject({ file_url: null, meta: { purged: true } })
 })
 
-test("one-view media are handed out once", async () => {
-  const bytes = new Uint8Array([1, 2, 3])
-  const message = await sendForm(anna, { once: "image", file: new Blob([bytes]) })
-  const path = `/api/once/${message.id}`
+test("a view counts when it is over, or a minute after the whole file went out", async () => {
+  const bytes = new Uint8Array(300_000).fill(7)
+  const sendOnce = async () => {
+    const message = await sendForm(anna, { once: "image", file: new Blob([bytes]) })
+    anna.hears()
+    return { path: `/api/once/${message.id}`, message }
+  }
+  const { path, message } = await sendOnce()
   expect(message.file_url).toBe(path)
   await expect(anna.call("GET", path)).rejects.toEqual(refused(410))
+
+  const broken = await boris.request("GET", path)
+  await broken.body!.cancel()
+  service.app.clock.advance(61_000)
   expect(await bytesOf(await boris.request("GET", path))).toEqual(bytes)
-  expect(anna.hears().at(-1)).toMatchObject({ event: "message:once", payload: { user_id: boris.id } })
   // The answer may have been lost.
   expect(await bytesOf(await boris.request("GET", path))).toEqual(bytes)
+  expect(anna.hears()).toEqual([])
   await boris.call("POST", `${path}/done`)
+  expect(anna.hears()[0]).toMatchObject({ event: "message:once", payload: { user_id: boris.id } })
   await expect(boris.call("GET", path)).rejects.toEqual(refused(410, "ONCE_OPENED"))
   expect((await anna.history(chat))[0]).toMatchObject({ file_url: null, once_opened: [boris.id] })
+
+  const second = await sendOnce()
+  await bytesOf(await boris.request("GET", second.path))
+  service.app.clock.advance(61_000)
+  await expect(boris.call("GET", second.path)).rejects.toEqual(refused(410, "ONCE_OPENED"))
 })
 
 test("messages of a chat with auto-delete go when their time has come", async () => {

@@ -5,6 +5,7 @@ import { linksIn } from "@/core/links/links.ts"
 import type { Point } from "@/core/ui/gestures.ts"
 import type { HistoryWalk } from "../engine/conversation.ts"
 import { captionOf } from "../shared/copy-text.ts"
+import type { MediaBox } from "../shared/media-box.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import type { MessageId, OpenScreen } from "./open-screen.ts"
 
@@ -36,6 +37,8 @@ export interface ToolsState {
   /** A search through older messages that runs. */
   walk: { label: string; loaded: number; stop: () => void } | null
   bursts: Burst[]
+  /** Photos and videos in the whole window. */
+  viewer: MediaBox | null
 }
 
 /** What can be done with single messages of the open chat. */
@@ -72,7 +75,7 @@ function linkOf(message: ChatMessage, pressed: HTMLAnchorElement | null): Pick<M
 
 export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTools {
   const { conversation, list, rows, toast } = screen
-  const store = createStore<ToolsState>(() => ({ menu: null, people: null, walk: null, bursts: [] }))
+  const store = createStore<ToolsState>(() => ({ menu: null, people: null, walk: null, bursts: [], viewer: null }))
   const { getState: get, setState: set } = store
   const ownReaction = ({ reactions }: ChatMessage) => reactions.find(({ me }) => me)?.emoji
 

@@ -2,9 +2,18 @@ import type { ReactNode } from "react"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { captionOf } from "../shared/copy-text.ts"
+import { type ChatMessage, hasServerId, type MediaKind, type MediaMessage } from "../shared/message.ts"
+import { isMediaKind } from "../shared/payload.ts"
 import { isSticker, isViewOnce, previewText } from "../shared/preview-text.ts"
 import { BotText, RichText } from "../shared/rich-text.tsx"
 import css from "./bubble-content.module.css"
+import { AlbumGrid } from "./media/album-grid.tsx"
+import { FileBubble } from "./media/file-bubble.tsx"
+import { OneViewMedia } from "./media/one-view.tsx"
+import { PhotoBubble, VideoBubble } from "./media/photo-video.tsx"
+import { RoundVideoBubble } from "./media/round-video.tsx"
+import { TranscriptView } from "./media/transcript-view.tsx"
+import { VoiceBubble } from "./media/voice-bubble.tsx"
 import type { MessageRowProps } from "./message-row.tsx"
 
 interface ContentProps extends MessageRowProps {
@@ -48,25 +57,68 @@ export function BubbleContent(props: ContentProps) {
       </div>
     )
   }
-  const isMedia = payload.t === "image" || payload.t === "video"
-  const hasCaption = isMedia && text && !isViewOnce(msg) && !("round" in payload && payload.round)
+  const look = lookOf(msg)
+  const hasCaption = text && (look === "picture" || payload.t === "file")
+  const over = look && !hasCaption && end && <div className={css.over}>{end}</div>
   return (
     <>
-      {card}
+      <div className={look && css[look]}>
+        {card}
+        {over}
+      </div>
       {hasCaption ? (
-        <div className={css.text}>
+        <div className={css.caption}>
           {written}
           {end}
         </div>
       ) : (
-        end
+        !look && !HOLDS_END.has(payload.t) && end
       )}
     </>
   )
 }
 
+/** The time has a place within these. */
+const HOLDS_END = new Set<string>(["voice", "file"] satisfies MediaKind[])
+
+const isMedia = (msg: ChatMessage): msg is MediaMessage => isMediaKind(msg.payload.t)
+const albumOf = ({ payload, albumItems = [] }: ChatMessage) =>
+  payload.t !== "locked" && albumItems.length > 1 ? albumItems.filter(isMedia) : null
+const isRound = ({ payload }: ChatMessage) => payload.t === "video" && payload.round === true
+
+/** How the bubble is drawn around its content: to the edges of a picture, not at all, or as around a text. */
+export function lookOf(msg: ChatMessage): "picture" | "bare" | undefined {
+  const { t } = msg.payload
+  if (albumOf(msg)) return "picture"
+  if ((t !== "image" && t !== "video") || isViewOnce(msg)) return undefined
+  return isRound(msg) ? "bare" : "picture"
+}
+
 /** Nothing: this client has no card for it yet. */
-function cardOf({ msg: { payload } }: ContentProps): ReactNode {
-  if (REVIEW_MODE && (payload.t === "vlm" || payload.t === "giveaway")) return null
+function cardOf(props: ContentProps): ReactNode {
+  const { msg, chatKey, mine, myId, isGroup, isChannel, actions, end } = props
+  if (isMedia(msg)) {
+    const album = albumOf(msg)
+    if (album) return <AlbumGrid items={album} chatKey={chatKey} onOpenMedia={actions.onOpenMedia} />
+    const { t } = msg.payload
+    if (t === "file") return <FileBubble msg={msg} chatKey={chatKey} end={captionOf(msg) ? null : end} />
+    if (t === "voice") {
+      const dot = hasServerId(msg) && !isChannel
+      return <VoiceBubble msg={msg} chatKey={chatKey} mine={mine} myId={myId} dot={dot} end={end} />
+    }
+    if (isViewOnce(msg)) return <OneViewMedia msg={msg} chatKey={chatKey} mine={mine} myId={myId} isGroup={isGroup} />
+    if (isRound(msg)) {
+      return (
+        <>
+          <RoundVideoBubble msg={msg} chatKey={chatKey} />
+          <TranscriptView id={msg.id} />
+        </>
+      )
+    }
+    const Bubble = t === "image" ? PhotoBubble : VideoBubble
+    return <Bubble msg={msg} chatKey={chatKey} onOpen={actions.onOpenMedia} />
+  }
+  const { t } = msg.payload
+  if (REVIEW_MODE && (t === "vlm" || t === "giveaway")) return null
   return undefined
 }

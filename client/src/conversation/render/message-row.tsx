@@ -9,7 +9,7 @@ import { captionOf } from "../shared/copy-text.ts"
 import type { MediaBox } from "../shared/media-box.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { BotButtons } from "./bot-buttons.tsx"
-import { BubbleContent } from "./bubble-content.tsx"
+import { BubbleContent, lookOf } from "./bubble-content.tsx"
 import { CommentsButton, FailedBar, MetaLine, PostChips, Quote, ReactionsRow, StoryQuote } from "./bubble-parts.tsx"
 import css from "./message-row.module.css"
 import { onBubbleDoubleClick, onBubbleMenu, onBubblePress } from "./row-gestures.ts"
@@ -104,8 +104,10 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     msg.pending && css.pending,
     selecting && css.selecting,
   )
+  const look = lookOf(msg)
   const bubble = cls(
     css.bubble,
+    look && css[look],
     Boolean(failed) && css.failed,
     props.picked && css.picked,
     props.textPick && css.textPick,

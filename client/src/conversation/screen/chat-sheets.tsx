@@ -32,7 +32,7 @@ export function ChatSheets(props: Props) {
 }
 
 function Info({ sheet, calls, onOpen, onLeft }: Props) {
-  const { list } = useOpenScreen()
+  const { list, tools } = useOpenScreen()
   const chat = useChat((one) => one)
   const { isDirect, isGroup, isChannel } = useChatFlags()
   const { messages, chatKey } = useMessages((state) => ({ messages: state.messages, chatKey: state.chatKey }))
@@ -47,6 +47,7 @@ function Info({ sheet, calls, onOpen, onLeft }: Props) {
       onCall={isDirect || (isGroup && !calls.room) ? calls.start : undefined}
       messages={messages}
       chatKey={chatKey}
+      onOpenMedia={(viewer) => tools.setState({ viewer })}
       onJump={list.jumpTo}
     />
   )

@@ -1,12 +1,15 @@
 import type { Chat } from "@contract/chat.ts"
 import { useEffect, useRef, useState } from "react"
+import { useStore } from "zustand"
 import { useOffline } from "@/core/hooks/use-offline.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Screen, useToast } from "@/core/ui/kit.ts"
 import { ComposerPanel } from "../composer/composer-panel.tsx"
 import { useConversation } from "../engine/use-conversation.ts"
 import { createOpenScreen } from "../model/create-open-screen.ts"
-import { OpenScreenContext } from "../model/open-screen.ts"
+import { OpenScreenContext, useOpenScreen } from "../model/open-screen.ts"
+import { MediaLightbox } from "../render/media/media-lightbox.tsx"
+import type { MediaBox } from "../shared/media-box.ts"
 import { PeerKeyBanner } from "./banners/peer-key-banner.tsx"
 import { ScamBanner } from "./banners/scam-banner.tsx"
 import { WalkStrip } from "./banners/walk-strip.tsx"
@@ -80,9 +83,17 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
         <MessageList />
       </Screen>
       <MessageMenu />
+      <Viewer />
       <ChatSheets sheet={sheet} calls={calls} isLive={live !== null} onOpen={setSheet} onLeft={onBack} />
     </OpenScreenContext>
   )
+}
+
+function Viewer() {
+  const { tools } = useOpenScreen()
+  const box = useStore(tools, (state) => state.viewer)
+  const show = (viewer: MediaBox | null) => tools.setState({ viewer })
+  return box && <MediaLightbox box={box} onChange={show} onClose={() => show(null)} />
 }
 
 function Footer() {

@@ -1,8 +1,9 @@
-/** One photo or video in the viewer; an album brings all of its own. */
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import type { MediaMessage } from "./message.ts"
+
+/** What the viewer shows: a photo or a video among those that can be leafed through. */
 export interface MediaBox {
-  url: string
-  kind: "image" | "video"
-  name: string
-  list?: MediaBox[]
-  index?: number
+  list: MediaMessage[]
+  index: number
+  chatKey: ChatKey | null
 }

@@ -149,6 +149,7 @@ export interface ChatMessage extends Omit<Message, "id"> {
 }
 
 export type ServerChatMessage = ChatMessage & { id: number }
+export type MediaMessage = ChatMessage & { payload: MediaPayload }
 
 /** Only what the server has can be answered, forwarded, pinned or reported. */
 export const hasServerId = (message: ChatMessage): message is ServerChatMessage => typeof message.id === "number"

@@ -29,3 +29,7 @@ export function formatSize(bytes: number | null | undefined): string {
   }
   return `${(size < 100 ? short : grouped).format(size)}\u00a0${["Б", "КБ", "МБ", "ГБ"][unit]}`
 }
+
+/** Whole seconds as "0:07", "12:30". */
+export const formatDuration = (seconds: number): string =>
+  `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`

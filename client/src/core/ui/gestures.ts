@@ -32,6 +32,8 @@ export interface DragOptions {
   onEnd?: (drag: Drag, how: DragEnd) => void
   /** The click that the release causes reaches nothing. On by default. */
   swallowClick?: boolean
+  /** False: whoever has the pointer keeps it, and hears of its end too. */
+  capture?: boolean
 }
 
 const CLICK_AFTER_MS = 350
@@ -63,7 +65,7 @@ function belongsToEdgeBack(event: PointerEvent): boolean {
 /** Follows one pointer from its press: call it in `onPointerDown`. Answers what drops the drag. */
 export function trackDrag(
   press: ReactPointerEvent | PointerEvent,
-  { axis, slop = 10, ratio = 1.2, canStart, onStart, onMove, onEnd, swallowClick = true }: DragOptions,
+  { axis, slop = 10, ratio = 1.2, canStart, onStart, onMove, onEnd, swallowClick = true, capture = true }: DragOptions,
 ): () => void {
   const down = "nativeEvent" in press ? press.nativeEvent : press
   const element = press.currentTarget as HTMLElement
@@ -92,7 +94,7 @@ export function trackDrag(
       if (canStart && !canStart(last)) return
       started = true
       try {
-        element.setPointerCapture(event.pointerId)
+        if (capture) element.setPointerCapture(event.pointerId)
       } catch {
         // The pointer may be gone already; the window still hears of it.
       }

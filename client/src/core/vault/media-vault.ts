@@ -1,10 +1,11 @@
 import type { Message } from "@contract/message.ts"
+import { withTimeout } from "../base/async.ts"
 import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom, utf8 } from "../base/crypto.ts"
 import { readKey, writeKey } from "../base/storage.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
 import { mediaUrl } from "../net/mirrors.ts"
-import { NO_CONNECTION } from "../net/transport.ts"
+import { NO_ANSWER, NO_CONNECTION, readParts } from "../net/transport.ts"
 import type { ChatKey } from "./chat-keys.ts"
 import { openFile, openFromVault, sealForVault } from "./file-sealer.ts"
 import { idb, type Store, transact } from "./local-db.ts"
@@ -69,11 +70,20 @@ interface Owner {
   pub: string
 }
 
+/** The address of an opened file, for as long as somebody shows it. */
+interface ShownUrl {
+  url: string
+  users: number
+}
+
 const MANY_BYTES = 1_048_576
+/** A row that is drawn anew, or comes back into sight, finds its picture at once. */
+const URL_LINGERS_MS = 3000
+const NO_BYTE_MS = 20_000
 
 let owner: Owner | null = null
 let opening: Promise<Vault> | null = null
-let urls = new Map<number, string>()
+let urls = new Map<number, ShownUrl>()
 /** Files that only memory holds: for good in no-trace mode, else until they can be written. */
 const held = new Map<number, MediaFile & { write: boolean; onStored?: () => void }>()
 const loads = new Map<number, Promise<Blob>>()
@@ -138,7 +148,7 @@ export async function openMediaVault(identityPriv: Uint8Array, identityPub: stri
 export function resetMediaVault(): void {
   owner = null
   opening = null
-  for (const url of urls.values()) URL.revokeObjectURL(url)
+  for (const { url } of urls.values()) URL.revokeObjectURL(url)
   urls = new Map()
   held.clear()
   loads.clear()
@@ -247,16 +257,23 @@ export async function getStoredMedia(id: number): Promise<Blob | null> {
 }
 
 const UNAVAILABLE = "Файл недоступен (возможно, удалён с сервера)"
+const GONE = "Файл больше не хранится на сервере"
 
-async function download(url: string): Promise<Bytes> {
+/** Trying again is no use. `text`: of the failure. */
+export const isFileGone = (text: string): boolean => /больше не хранится/i.test(text)
+
+/** Takes as long as it takes, but not for ever: others wait for their turn. */
+async function download(url: string): Promise<Blob> {
+  const stop = new AbortController()
   let response: Response
   try {
-    response = await fetch(url)
-    if (response.ok) return new Uint8Array(await response.arrayBuffer())
-  } catch {
-    throw new Error(NO_CONNECTION)
+    response = await withTimeout(fetch(url, { signal: stop.signal }), NO_BYTE_MS)
+  } catch (error) {
+    stop.abort()
+    throw new Error((error as Error).message === "timeout" ? NO_ANSWER : NO_CONNECTION)
   }
-  throw new Error(UNAVAILABLE)
+  if (!response.ok) throw new Error(UNAVAILABLE)
+  return new Blob(await readParts(response, null, NO_BYTE_MS))
 }
 
 async function load(message: MediaMessage, key: ChatKey | null, payload: MediaPayload): Promise<Blob> {
@@ -266,12 +283,12 @@ async function load(message: MediaMessage, key: ChatKey | null, payload: MediaPa
   const type = payload.mime || "application/octet-stream"
   // These stay on the server, unsealed.
   const external = meta?.external ? mediaUrl(payload.url) : null
-  if (external) return new Blob([await download(external)], { type })
+  if (external) return (await download(external)).slice(0, undefined, type)
 
   const url = mediaUrl(path)
-  if (!url) throw new Error("Файл больше не хранится на сервере")
+  if (!url) throw new Error(GONE)
   if (!key) throw new Error("Ключ чата недоступен")
-  const file = await openFile(key, new Blob([await download(url)]), type)
+  const file = await openFile(key, await download(url), type)
   if (!loads.has(id)) return file
   const isStored = await storeMedia(id, file, type, chat)
   if (meta?.ephemeral && !noTrace()) {
@@ -296,6 +313,16 @@ export function loadMessageMedia(message: MediaMessage, key: ChatKey | null, pay
   return run
 }
 
+/** Fetches the file into the store, unless it is there already. What stays on the server is left there. */
+export async function keepMedia(message: MediaMessage, key: ChatKey | null, payload: MediaPayload): Promise<void> {
+  const { id, meta } = message
+  if ((meta?.external && payload.url) || held.has(id)) return
+  const vault = noTrace() ? null : await openedVault()
+  const stored = vault && (await transact(["media"], (media) => media.getKey([vault.id, id]), "readonly"))
+  if (!stored) await loadMessageMedia(message, key, payload)
+}
+
+/** Whoever asks gives it back with `releaseMediaUrl`: the file stays in memory until then. */
 export async function mediaObjectUrl(
   message: MediaMessage,
   key: ChatKey | null,
@@ -303,20 +330,32 @@ export async function mediaObjectUrl(
 ): Promise<string> {
   const external = message.meta?.external && mediaUrl(payload.url)
   if (external) return external
+  const { id } = message
   const cache = urls
-  const known = cache.get(message.id)
-  if (known) return known
-  const file = await loadMessageMedia(message, key, payload)
-  if (cache !== urls) throw new Error(UNAVAILABLE)
-  const url = cache.get(message.id) ?? URL.createObjectURL(file)
-  cache.set(message.id, url)
-  return url
+  if (!cache.has(id)) {
+    const file = await loadMessageMedia(message, key, payload)
+    if (cache !== urls) throw new Error(UNAVAILABLE)
+    if (!cache.has(id)) cache.set(id, { url: URL.createObjectURL(file), users: 0 })
+  }
+  const shown = cache.get(id)!
+  shown.users++
+  return shown.url
+}
+
+export function releaseMediaUrl(id: number): void {
+  const shown = urls.get(id)
+  if (!shown || --shown.users > 0) return
+  setTimeout(() => {
+    if (shown.users > 0 || urls.get(id) !== shown) return
+    urls.delete(id)
+    URL.revokeObjectURL(shown.url)
+  }, URL_LINGERS_MS)
 }
 
 async function dropAll(ids: number[]): Promise<void> {
   for (const id of ids) {
-    const url = urls.get(id)
-    if (url) URL.revokeObjectURL(url)
+    const shown = urls.get(id)
+    if (shown) URL.revokeObjectURL(shown.url)
     for (const memory of [urls, held, loads, writes]) memory.delete(id)
   }
   const mine = owner?.pub

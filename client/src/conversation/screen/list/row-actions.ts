@@ -16,6 +16,7 @@ export function useRowActions(): RowActions {
       onDoubleTap: isBot ? undefined : tools.love,
       onSwipeReply: canAnswer ? composer.startReply : undefined,
       onQuoteClick: tools.findMessage,
+      onOpenMedia: (viewer) => tools.setState({ viewer }),
       onVote: conversation.vote,
       onClosePoll: conversation.closePoll,
       onRetry: tools.retry,

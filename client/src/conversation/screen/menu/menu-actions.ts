@@ -2,16 +2,13 @@ import { openOutside } from "@/core/links/link-safety.ts"
 import { copyToClipboard, internalRoute, openInternal } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
-import { loadMessageMedia } from "@/core/vault/media-vault.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
-import type { MediaPayload } from "../../shared/message.ts"
-import { type ChatMessage, hasServerId, type ServerChatMessage } from "../../shared/message.ts"
+import { type ChatMessage, hasServerId, type MediaMessage, type ServerChatMessage } from "../../shared/message.ts"
+import { messageFile } from "../../shared/message-file.ts"
 import { canvasToBlob, drawScaled, loadBitmap } from "../../shared/pictures.ts"
 import { saveFile } from "../../shared/save-file.ts"
 
 // What the entries of the message menu do. A failure carries the text to show.
-
-export type MediaMessage = ChatMessage & { payload: MediaPayload }
 
 export async function copy({ toast }: OpenScreen, text: string, done: string): Promise<void> {
   if (await copyToClipboard(text)) toast(done, "success")
@@ -22,11 +19,8 @@ export function openLink(link: string): void {
   if (!openInternal(internalRoute(link))) void openOutside(link)
 }
 
-function fileOf({ conversation }: OpenScreen, message: MediaMessage): Promise<Blob> {
-  if (message.localBlob) return Promise.resolve(message.localBlob)
-  if (!hasServerId(message)) return Promise.reject(new Error("Файл недоступен"))
-  return loadMessageMedia(message, conversation.getState().chatKey, message.payload)
-}
+const fileOf = ({ conversation }: OpenScreen, message: MediaMessage) =>
+  messageFile(message, conversation.getState().chatKey)
 
 async function asPng(file: Blob): Promise<Blob> {
   if (file.type === "image/png") return file

@@ -2,13 +2,14 @@ import { pluralRu } from "@/core/base/format.ts"
 import { failedParts, type MenuTarget } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
 import { readStatus } from "../../model/read-status.ts"
+import { getTranscript, transcribeMessage } from "../../model/transcripts.ts"
 import { toggleTranslation, translationOf } from "../../model/translations.ts"
 import { canInChat, hasAdminRight } from "../../shared/chat-rights.ts"
 import { copyableText, STICKER_PREFIX } from "../../shared/copy-text.ts"
-import { type ChatMessage, hasServerId } from "../../shared/message.ts"
+import { type ChatMessage, hasServerId, type MediaMessage } from "../../shared/message.ts"
 import { isMediaKind } from "../../shared/payload.ts"
 import { isViewOnce } from "../../shared/preview-text.ts"
-import { copy, copyPicture, type MediaMessage, openLink, pin, remove, save } from "./menu-actions.ts"
+import { copy, copyPicture, openLink, pin, remove, save } from "./menu-actions.ts"
 
 export interface MenuEntry {
   icon: string
@@ -61,6 +62,11 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   const translation = translationOf(message, rows.getState().translations)
   if (text && hasServerId(message) && !mine && translation !== "busy") {
     add("translate", translation ? "Скрыть перевод" : "Перевести", () => toggleTranslation(screen, message))
+  }
+  const isSpoken = payload.t === "voice" || (payload.t === "video" && payload.round === true)
+  if (isMedia(message) && isSpoken && hasServerId(message) && !isChannel && !isBot && !getTranscript(message.id)) {
+    const { chatKey } = screen.conversation.getState()
+    add("type", "Расшифровать", () => transcribeMessage(message, chatKey))
   }
 
   if (hasServerId(message)) {

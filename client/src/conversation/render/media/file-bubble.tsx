@@ -1,0 +1,40 @@
+import type { ReactNode } from "react"
+import { formatSize } from "@/core/base/format.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import type { MediaMessage } from "../../shared/message.ts"
+import { messageFile } from "../../shared/message-file.ts"
+import { saveFile } from "../../shared/save-file.ts"
+import css from "./file-bubble.module.css"
+
+interface Props {
+  msg: MediaMessage
+  chatKey: ChatKey | null
+  /** Stands at the end of the last line. */
+  end?: ReactNode
+}
+
+/** A press saves it. */
+export function FileBubble({ msg, chatKey, end }: Props) {
+  const { payload, meta, localBlob } = msg
+  const toast = useToast()
+  const [save, busy] = useAction(async () => {
+    const place = await saveFile(await messageFile(msg, chatKey), payload.name)
+    if (place) toast(place, "success")
+  })
+  return (
+    <button type="button" className={css.file} aria-busy={busy} onClick={() => void save()}>
+      <span className={css.mark}>{busy ? <Spinner size={22} /> : <Icon name="file" size={22} />}</span>
+      <span className={css.about}>
+        <b>{payload.name || "Файл"}</b>
+        <span className={css.line}>
+          <Icon name="download" size={14} />
+          {formatSize(payload.size)}
+          {meta.purged && !localBlob && " · только на устройстве"}
+          {end}
+        </span>
+      </span>
+    </button>
+  )
+}

@@ -1,0 +1,139 @@
+import { type PointerEvent, useEffect, useReducer, useRef, useState } from "react"
+import { isNative, runtimePlatform } from "@/core/base/platform.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { trackDrag } from "@/core/ui/gestures.ts"
+import { Icon, IconBtn, Layer, Spinner, useToast } from "@/core/ui/kit.ts"
+import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { ZoomImage } from "@/core/ui/zoom-image.tsx"
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import type { MediaBox } from "../../shared/media-box.ts"
+import { type MediaMessage, messageKey } from "../../shared/message.ts"
+import { messageFile } from "../../shared/message-file.ts"
+import { saveFile } from "../../shared/save-file.ts"
+import { useMessageMedia } from "../../shared/use-message-media.ts"
+import { MediaRetryTile } from "./media-tile.tsx"
+import css from "./viewer.module.css"
+import "@/core/base/one-sound.ts"
+
+interface Props {
+  box: MediaBox
+  onChange: (box: MediaBox) => void
+  onClose: () => void
+}
+
+const isIosShell = isNative && runtimePlatform === "ios"
+const LEAF_PX = 50
+const CLOSE_PX = 80
+/** Where a video has its controls: a finger there moves its time. */
+const CONTROLS_PX = 90
+
+/** Photos and videos in the whole window. */
+export function MediaLightbox({ box, onChange, onClose }: Props) {
+  const { list, index, chatKey } = box
+  const msg = list[index]!
+  const dialog = useRef<HTMLDivElement>(null)
+  const [isZoomed, setZoomed] = useState(false)
+  const toast = useToast()
+  useDismiss(LEVELS.viewer, onClose)
+  useModalFocus(dialog)
+  const [save, isSaving] = useAction(async () => {
+    const place = await saveFile(await messageFile(msg, chatKey), msg.payload.name)
+    if (place) toast(place, "success")
+  })
+
+  const leaf = (by: 1 | -1) => {
+    if (list[index + by]) onChange({ ...box, index: index + by })
+  }
+  const current = useRef(leaf)
+  current.current = leaf
+  useEffect(() => {
+    const onKey = ({ key }: KeyboardEvent) => {
+      if (key === "ArrowLeft") current.current(-1)
+      if (key === "ArrowRight") current.current(1)
+    }
+    window.addEventListener("keydown", onKey)
+    return () => window.removeEventListener("keydown", onKey)
+  }, [])
+
+  const follow = (event: PointerEvent<HTMLElement>) => {
+    if (event.pointerType === "mouse" || isZoomed) return
+    const { target, clientY } = event
+    if (target instanceof HTMLVideoElement && clientY > target.getBoundingClientRect().bottom - CONTROLS_PX) return
+    // The picture follows the same finger, and must hear of its end.
+    trackDrag(event, {
+      axis: "x",
+      ratio: 1,
+      capture: false,
+      onEnd: ({ dx }, how) => how === "up" && Math.abs(dx) > LEAF_PX && current.current(dx < 0 ? 1 : -1),
+    })
+    if (!isIosShell) return
+    trackDrag(event, { axis: "y", capture: false, onEnd: ({ dy }, how) => how === "up" && dy > CLOSE_PX && onClose() })
+  }
+
+  return (
+    <Layer>
+      <div
+        ref={dialog}
+        className={`lightbox ${css.viewer}`}
+        role="dialog"
+        aria-label={msg.payload.t === "video" ? "Видео" : "Фото"}
+        tabIndex={-1}
+        onPointerDownCapture={follow}
+      >
+        <div className={css.bar}>
+          <span className={css.title}>{list.length > 1 && `${index + 1} из ${list.length}`}</span>
+          <IconBtn name="download" title="Сохранить" disabled={isSaving} onClick={() => void save()} />
+          <IconBtn name="close" title="Закрыть" onClick={onClose} />
+        </div>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}
+        <div
+          className={css.media}
+          onClick={({ target, currentTarget }) => target === currentTarget && !isZoomed && onClose()}
+        >
+          <Shown key={messageKey(msg)} msg={msg} chatKey={chatKey} onZoom={setZoomed} />
+          {list[index - 1] && (
+            <button type="button" className={css.leaf} aria-label="Предыдущее" onClick={() => leaf(-1)}>
+              <Icon name="back" />
+            </button>
+          )}
+          {list[index + 1] && (
+            <button type="button" className={cls(css.leaf, css.next)} aria-label="Следующее" onClick={() => leaf(1)}>
+              <Icon name="back" />
+            </button>
+          )}
+        </div>
+      </div>
+    </Layer>
+  )
+}
+
+interface ShownProps {
+  msg: MediaMessage
+  chatKey: ChatKey | null
+  onZoom: (isZoomed: boolean) => void
+}
+
+function Shown({ msg, chatKey, onZoom }: ShownProps) {
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0)
+  const { url, err } = useMessageMedia(msg, chatKey, attempt)
+  const isVideo = msg.payload.t === "video"
+  if (err) {
+    return (
+      <div>
+        <MediaRetryTile
+          icon={isVideo ? "video" : "image"}
+          title={isVideo ? "Видео недоступно" : "Фото недоступно"}
+          err={err}
+          onRetry={retry}
+        />
+      </div>
+    )
+  }
+  if (!url) return <Spinner size={34} />
+  // biome-ignore lint/a11y/useMediaCaption: people send what they have
+  return isVideo ? <video src={url} controls autoPlay playsInline /> : <ZoomImage src={url} onZoom={onZoom} />
+}

@@ -1,0 +1,39 @@
+import type { ReactNode } from "react"
+import { formatDuration } from "@/core/base/format.ts"
+import { Icon, Spinner } from "@/core/ui/kit.ts"
+import { isFileGone } from "@/core/vault/media-vault.ts"
+import type { MediaPayload } from "../../shared/message.ts"
+import css from "./media-tile.module.css"
+
+interface RetryProps {
+  icon: string
+  title: string
+  /** Why it failed. */
+  err: string
+  onRetry: () => void
+}
+
+export function MediaRetryTile({ icon, title, err, onRetry }: RetryProps) {
+  const isGone = isFileGone(err)
+  return (
+    <button type="button" className={css.failure} disabled={isGone} onClick={onRetry}>
+      <Icon name={isGone ? icon : "refresh"} size={24} />
+      <b>{title}</b>
+      <span>{isGone ? err : `${err} · нажмите, чтобы повторить`}</span>
+    </button>
+  )
+}
+
+/** What is seen of a picture before it is there. */
+export const Thumb = ({ payload: { thumb } }: { payload: MediaPayload }) =>
+  thumb ? <img className={css.thumb} src={thumb} alt="" draggable={false} /> : null
+
+/** In the middle of a picture: a mark to press, or a sign that something is on its way. */
+export const Middle = ({ children }: { children: ReactNode }) => <span className={css.middle}>{children}</span>
+
+export const PlayMark = ({ busy = false }: { busy?: boolean }) => (
+  <Middle>{busy ? <Spinner size={26} /> : <Icon name="play" size={26} className={css.play} />}</Middle>
+)
+
+export const Duration = ({ ms }: { ms?: number }) =>
+  ms ? <span className={css.duration}>{formatDuration(Math.round(ms / 1000))}</span> : null

@@ -1,0 +1,80 @@
+import { useEffect, useRef } from "react"
+import { canBlockScreenshots, setScreenshotsAllowed } from "@/core/native/screen.ts"
+import { IconBtn, Layer } from "@/core/ui/kit.ts"
+import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { getLockConfig } from "@/core/vault/lock-config.ts"
+import { RichText } from "../../shared/rich-text.tsx"
+import css from "./viewer.module.css"
+import "@/core/base/one-sound.ts"
+
+interface Props {
+  url: string
+  kind: "image" | "video"
+  caption: string
+  onClose: () => void
+}
+
+function useNoScreenshots(): void {
+  useEffect(() => {
+    if (!canBlockScreenshots()) return
+    void setScreenshotsAllowed(false)
+    return () =>
+      void getLockConfig().then(
+        ({ allowScreenshots }) => setScreenshotsAllowed(allowScreenshots !== false),
+        // Then they stay blocked.
+        () => {},
+      )
+  }, [])
+}
+
+/** The whole window, and no way to keep what it shows. */
+export function OneViewViewer({ url, kind, caption, onClose }: Props) {
+  const box = useRef<HTMLDivElement>(null)
+  useDismiss(LEVELS.viewer, onClose)
+  useModalFocus(box)
+  useNoScreenshots()
+  return (
+    <Layer>
+      <div
+        ref={box}
+        className={`lightbox ${css.viewer}`}
+        role="dialog"
+        aria-label="Один просмотр"
+        tabIndex={-1}
+        onContextMenu={(event) => event.preventDefault()}
+        onDragStart={(event) => event.preventDefault()}
+      >
+        <div className={css.bar}>
+          <span className={css.title}>
+            <span className={css.badge}>1</span>
+            Один просмотр
+          </span>
+          <IconBtn name="close" title="Закрыть" onClick={onClose} />
+        </div>
+        <div className={css.media}>
+          {kind === "video" ? (
+            // biome-ignore lint/a11y/useMediaCaption: people send what they have
+            <video
+              src={url}
+              autoPlay
+              playsInline
+              controls
+              controlsList="nodownload noremoteplayback noplaybackrate"
+              disablePictureInPicture
+              disableRemotePlayback
+            />
+          ) : (
+            <img src={url} alt="" draggable={false} />
+          )}
+        </div>
+        {caption && (
+          <div className={css.caption}>
+            <RichText text={caption} />
+          </div>
+        )}
+      </div>
+    </Layer>
+  )
+}

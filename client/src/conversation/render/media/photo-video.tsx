@@ -1,0 +1,91 @@
+import { type CSSProperties, useState } from "react"
+import { Spinner } from "@/core/ui/kit.ts"
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import type { MediaBox } from "../../shared/media-box.ts"
+import type { MediaMessage, MediaPayload } from "../../shared/message.ts"
+import { Duration, MediaRetryTile, Middle, PlayMark, Thumb } from "./media-tile.tsx"
+import css from "./photo-video.module.css"
+import { useDrawnMedia, useDrawnVideo } from "./use-drawn-media.ts"
+
+export interface MediaBubbleProps {
+  msg: MediaMessage
+  chatKey: ChatKey | null
+  onOpen?: (box: MediaBox) => void
+}
+
+/** Its place in the list before it is there. GIFs and the files of channels don't tell their size. */
+function frameOf({ w, h }: MediaPayload): CSSProperties | undefined {
+  return w && h && w > 0 && h > 0 ? ({ "--ratio": w / h } as CSSProperties) : undefined
+}
+
+const NOT_A_PICTURE = "Не удалось открыть"
+
+export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
+  const { payload, pending } = msg
+  const { frame, url, err, retry } = useDrawnMedia(msg, chatKey)
+  const [broken, setBroken] = useState<string | null>(null)
+  const failure = err || (url && broken === url ? NOT_A_PICTURE : "")
+  return (
+    <div ref={frame} className={css.frame} style={frameOf(payload)}>
+      {failure ? (
+        <MediaRetryTile
+          icon="image"
+          title="Фото недоступно"
+          err={failure}
+          onRetry={() => {
+            setBroken(null)
+            retry()
+          }}
+        />
+      ) : (
+        <button
+          type="button"
+          aria-label="Фото"
+          disabled={!url || pending}
+          onClick={() => onOpen?.({ list: [msg], index: 0, chatKey })}
+        >
+          <Thumb payload={payload} />
+          {url && (
+            <img
+              className={css.picture}
+              src={url}
+              alt={payload.name}
+              decoding="async"
+              draggable={false}
+              onError={() => setBroken(url)}
+            />
+          )}
+          {pending && (
+            <Middle>
+              <Spinner size={26} />
+            </Middle>
+          )}
+        </button>
+      )}
+    </div>
+  )
+}
+
+export function VideoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
+  const { payload, pending = false } = msg
+  const { frame, isKept, err, retry } = useDrawnVideo(msg, chatKey)
+  const busy = pending || !isKept
+  return (
+    <div ref={frame} className={css.frame} style={frameOf(payload)}>
+      {err ? (
+        <MediaRetryTile icon="video" title="Видео недоступно" err={err} onRetry={retry} />
+      ) : (
+        <button
+          type="button"
+          aria-label="Видео"
+          disabled={busy}
+          onClick={() => onOpen?.({ list: [msg], index: 0, chatKey })}
+        >
+          <Thumb payload={payload} />
+          <PlayMark busy={busy} />
+          <Duration ms={payload.duration_ms} />
+        </button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,79 @@
+import { useRef, useState } from "react"
+import { formatDuration } from "@/core/base/format.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { Icon, Spinner } from "@/core/ui/kit.ts"
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import type { MediaMessage } from "../../shared/message.ts"
+import css from "./round-video.module.css"
+import { useDrawnMedia } from "./use-drawn-media.ts"
+
+const RADIUS = 47
+const LENGTH = 2 * Math.PI * RADIUS
+
+/** Moves silently by itself; a press plays it from the start, with its sound. */
+export function RoundVideoBubble({ msg, chatKey }: { msg: MediaMessage; chatKey: ChatKey | null }) {
+  const video = useRef<HTMLVideoElement>(null)
+  const [isHeard, setHeard] = useState(false)
+  const [played, setPlayed] = useState(0)
+  const { frame, url, err, retry } = useDrawnMedia(msg, chatKey, isHeard)
+  const { duration_ms: ms } = msg.payload
+
+  const press = () => {
+    if (err) return retry()
+    const media = video.current
+    if (!media) return
+    if (isHeard) return void (media.paused ? media.play().catch(() => {}) : media.pause())
+    setHeard(true)
+    // React would set these only after the press, and browsers let a page make a sound only within it.
+    media.loop = false
+    media.muted = false
+    media.currentTime = 0
+    media.play().catch(() => {})
+  }
+  const backToPreview = () => {
+    const media = video.current!
+    setHeard(false)
+    setPlayed(0)
+    media.muted = true
+    media.loop = true
+    media.play().catch(() => {})
+  }
+
+  return (
+    <div ref={frame} className={cls(css.round, isHeard && css.heard)}>
+      <button type="button" aria-label="Видеосообщение" title={err || undefined} onClick={press}>
+        {err ? (
+          <Icon name="warn" size={30} />
+        ) : url ? (
+          <video
+            ref={video}
+            src={url}
+            autoPlay
+            muted={!isHeard}
+            loop={!isHeard}
+            playsInline
+            disablePictureInPicture
+            onEnded={backToPreview}
+            onTimeUpdate={({ currentTarget: { currentTime, duration } }) => {
+              if (isHeard) setPlayed(Number.isFinite(duration) && duration > 0 ? currentTime / duration : 0)
+            }}
+          />
+        ) : (
+          <Spinner size={30} />
+        )}
+      </button>
+      {isHeard ? (
+        <svg className={css.ring} viewBox="0 0 100 100" aria-hidden="true">
+          <circle cx="50" cy="50" r={RADIUS} strokeDasharray={LENGTH} strokeDashoffset={LENGTH * (1 - played)} />
+        </svg>
+      ) : (
+        url && (
+          <span className={css.badge}>
+            <Icon name="volumeOff" size={13} />
+            {ms ? formatDuration(Math.round(ms / 1000)) : null}
+          </span>
+        )
+      )}
+    </div>
+  )
+}

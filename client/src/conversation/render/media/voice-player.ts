@@ -1,0 +1,117 @@
+import { type SyntheticEvent, useCallback, useRef, useState } from "react"
+import { isNative, runtimePlatform } from "@/core/base/platform.ts"
+import { readKey, writeKey } from "@/core/base/storage.ts"
+import type { MediaPayload } from "../../shared/message.ts"
+import { dropFromEar, routeVoiceToEar } from "./ear-playback.ts"
+import "@/core/base/one-sound.ts"
+
+const RATE_KEY = "vm_voice_rate"
+const RATES = [1, 1.5, 2]
+const PRELOAD = isNative && runtimePlatform === "ios" ? "auto" : "metadata"
+/** Seconds. A recording that doesn't know its length finds it out on the way there. */
+const PAST_ANY_END = 1e101
+
+const storedRate = () => RATES.find((rate) => String(rate) === readKey(RATE_KEY)) ?? 1
+
+/** Seconds. Recorders leave the length out of their files: then the sender's figure counts. */
+export function lengthOf({ duration }: HTMLMediaElement, { duration_ms = 0 }: MediaPayload): number {
+  return Number.isFinite(duration) && duration > 0 ? duration : Math.floor(duration_ms / 1000)
+}
+
+/** 0 to 1 */
+export function playedShare(media: HTMLMediaElement, payload: MediaPayload): number {
+  const length = lengthOf(media, payload)
+  return length > 0 ? Math.min(1, media.currentTime / length) : 0
+}
+
+/** Starts the voice message below the one that has ended. */
+function playNextVoice(ended: HTMLElement): void {
+  const buttons = [...document.querySelectorAll<HTMLElement>(".messages [data-voice]")]
+  const next = buttons[buttons.findIndex((button) => button.parentElement?.contains(ended)) + 1]
+  if (next?.dataset.voice === "still") next.click()
+}
+
+type AudioEvent = SyntheticEvent<HTMLAudioElement>
+
+/** Of one voice message. `audio` goes to its element, which may come later than the press. */
+export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
+  const element = useRef<HTMLAudioElement>(null)
+  const [isPlaying, setPlaying] = useState(false)
+  const [isWanted, setWanted] = useState(false)
+  const [played, setPlayed] = useState(0)
+  const [rate, setRate] = useState(storedRate)
+  const measuring = useRef(false)
+  const hold = useCallback((audio: HTMLAudioElement) => {
+    element.current = audio
+    return () => {
+      element.current = null
+      // Gone while it plays: no event tells of it any more.
+      dropFromEar(audio)
+    }
+  }, [])
+
+  const play = () => {
+    const audio = element.current
+    const isReady = audio !== null && !measuring.current
+    setWanted(!isReady)
+    if (!isReady) return
+    audio.playbackRate = rate
+    setPlaying(true)
+    audio.play().catch(() => setPlaying(false))
+  }
+
+  return {
+    isPlaying,
+    /** Pressed before the file was there. */
+    isWanted,
+    /** 0 to 1 */
+    played,
+    rate,
+    toggle: () => (isPlaying ? element.current?.pause() : play()),
+    seek(share: number) {
+      const audio = element.current
+      if (!audio) return
+      audio.currentTime = share * lengthOf(audio, payload)
+      setPlayed(share)
+    },
+    nextRate() {
+      const next = RATES[(RATES.indexOf(rate) + 1) % RATES.length]!
+      setRate(next)
+      writeKey(RATE_KEY, String(next))
+      if (element.current) element.current.playbackRate = next
+    },
+    /** Seconds at that share of the length. */
+    timeAt: (share: number) => share * (element.current ? lengthOf(element.current, payload) : 0),
+    audio: {
+      ref: hold,
+      preload: PRELOAD,
+      onLoadedMetadata({ currentTarget: audio }: AudioEvent) {
+        measuring.current = !Number.isFinite(audio.duration)
+        if (measuring.current) audio.currentTime = PAST_ANY_END
+        else if (isWanted) play()
+      },
+      onTimeUpdate({ currentTarget: audio }: AudioEvent) {
+        if (!measuring.current) return setPlayed(playedShare(audio, payload))
+        measuring.current = false
+        audio.currentTime = 0
+        if (isWanted) play()
+      },
+      onPlay({ currentTarget: audio }: AudioEvent) {
+        setPlaying(true)
+        onHeard()
+        routeVoiceToEar(audio, true, payload.mime)
+      },
+      onPause({ currentTarget: audio }: AudioEvent) {
+        setPlaying(false)
+        routeVoiceToEar(audio, false)
+      },
+      onEnded({ currentTarget: audio }: AudioEvent) {
+        if (measuring.current) return
+        setPlaying(false)
+        setPlayed(0)
+        routeVoiceToEar(audio, false)
+        playNextVoice(audio)
+      },
+    },
+  }
+}
