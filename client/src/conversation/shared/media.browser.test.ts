@@ -60,7 +60,7 @@ test("transparency turns white, not black, where JPEG is asked for", async () =>
 
 /** A moving picture with a tone. */
 async function recordVideo(seconds: number, bitrate: number): Promise<File> {
-  const canvas = paint(1600, 900)
+  const canvas = paint(960, 540)
   const context = canvas.getContext("2d")!
   const audio = new AudioContext()
   const tone = audio.createOscillator()
@@ -73,13 +73,15 @@ async function recordVideo(seconds: number, bitrate: number): Promise<File> {
   const parts: Blob[] = []
   recorder.ondataavailable = ({ data }) => parts.push(data)
   const stopped = new Promise((resolve) => recorder.addEventListener("stop", resolve))
-  recorder.start()
-  const noise = context.createImageData(400, 900)
+  recorder.start(100)
+  const noise = context.createImageData(240, 540)
   const timer = setInterval(() => {
     for (let i = 0; i < noise.data.length; i += 4) noise.data[i] = noise.data[i + 3] = Math.random() * 255
     context.putImageData(noise, 0, 0)
   }, 33)
   await new Promise((resolve) => setTimeout(resolve, seconds * 1000))
+  // On a busy machine the first picture comes late; the sound alone stays far below this.
+  await expect.poll(() => parts.reduce((sum, { size }) => sum + size, 0), { timeout: 20_000 }).toBeGreaterThan(200_000)
   clearInterval(timer)
   recorder.stop()
   await stopped
@@ -93,7 +95,7 @@ test("a large video is played into a smaller one, with its sound; a small one st
   const video = await recordVideo(2, 20_000_000)
   expect(await prepareMedia(video)).toMatchObject({ blob: video, kind: "video", name: "клип.mp4" })
   const thumb = await makeVideoThumb(video)
-  expect(thumb).toMatchObject({ w: 1600, h: 900 })
+  expect(thumb).toMatchObject({ w: 960, h: 540 })
   expect(thumb.thumb).toMatch(/^data:image\/jpeg/)
 
   MEDIA_CONFIG.videoReencodeAboveMb = 0
