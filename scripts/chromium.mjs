@@ -1,7 +1,8 @@
 import { accessSync, constants } from "node:fs"
 import { delimiter, join } from "node:path"
 
-const NAMES = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"]
+// The shell has no window and no extensions: it starts in a third of the time.
+const NAMES = ["chromium-headless-shell", "chromium", "chromium-browser", "google-chrome", "google-chrome-stable"]
 
 /**
  * The browser for the tests: the setting CHROMIUM_PATH, else one on PATH; undefined leaves it to Playwright's own.

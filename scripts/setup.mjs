@@ -53,7 +53,7 @@ export async function installBrowser() {
   const { findChromium } = await import("./chromium.mjs")
   if (process.platform === "linux") {
     const missing = []
-    if (!findChromium()) missing.push("chromium")
+    if (!findChromium()) missing.push("chromium-headless-shell")
     if (!hasEmoji()) missing.push("fontconfig", "fonts-noto-color-emoji")
     if (missing.length) installFromDebian(missing)
     if (!hasEmoji()) console.warn("Emoji will be boxes: the font fonts-noto-color-emoji is missing.")
