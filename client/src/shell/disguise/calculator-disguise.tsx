@@ -1,6 +1,6 @@
 import { useRef, useState } from "react"
 import { verifyPin } from "@/core/vault/lock.ts"
-import { CLEARED, KEYS, press, typedPin } from "./calculator.ts"
+import { CLEARED, KEYS, press, typedPins } from "./calculator.ts"
 import css from "./calculator-disguise.module.css"
 
 export interface DisguiseProps {
@@ -28,12 +28,12 @@ export function CalculatorDisguise({ onUnlock }: DisguiseProps) {
   const current = useRef(state)
 
   async function onKey(key: string) {
-    const pin = key === "=" ? typedPin(current.current) : null
-    if (pin) {
+    const pins = key === "=" ? typedPins(current.current) : []
+    for (const pin of pins) {
       const result = await verifyPin(pin).catch(() => "bad" as const)
-      if (result !== "bad") onUnlock(result)
-      return
+      if (result !== "bad") return onUnlock(result)
     }
+    if (pins.length > 0) return
     current.current = press(current.current, key)
     setState(current.current)
   }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { CLEARED, press, typedPin } from "./calculator.ts"
+import { CLEARED, press, typedPins } from "./calculator.ts"
 
 const type = (keys: string) => [...keys].reduce(press, CLEARED)
 
@@ -22,10 +22,16 @@ test.each([
   expect(type(keys).display).toBe(display)
 })
 
-test("only a plain entry of 4 to 8 digits is tried as a PIN", () => {
-  const tried = (keys: string) => typedPin(type(keys))
-  expect(tried("1234")).toBe("1234")
-  expect(tried("12345678")).toBe("12345678")
-  expect(tried("1000+234=")).toBe("1234")
-  for (const keys of ["123", "123456789", "12.34", "1234±", "1+1234", "1234+"]) expect(tried(keys)).toBeNull()
-})
+test.each([
+  ["1234", "1234"],
+  ["12345678", "12345678"],
+  ["1000+234=", "1234"],
+  // The display drops the zeros.
+  ["0000", "0000"],
+  ["0123", "0123"],
+  ["7C01234", "01234 1234"],
+])("%s tries %s as a PIN", (keys, pins) => expect(typedPins(type(keys)).join(" ")).toBe(pins))
+
+test.each(["123", "123456789", "12.34", "1234±", "12±3456", "1+1234", "1234+", "1+0123"])("%s is no PIN", (keys) =>
+  expect(typedPins(type(keys))).toEqual([]),
+)

@@ -2,6 +2,8 @@ export type Operator = "+" | "−" | "×" | "÷"
 
 export interface Calculator {
   display: string
+  /** The keys of the number that is being typed. The display drops its leading zeros; a PIN may begin with them. */
+  typed: string
   /** The left operand. */
   accumulator: number | null
   pending: Operator | null
@@ -9,7 +11,7 @@ export interface Calculator {
   fresh: boolean
 }
 
-export const CLEARED: Calculator = { display: "0", accumulator: null, pending: null, fresh: true }
+export const CLEARED: Calculator = { display: "0", typed: "", accumulator: null, pending: null, fresh: true }
 
 export const KEYS = ["C", "±", "%", "÷", "7", "8", "9", "×", "4", "5", "6", "−", "1", "2", "3", "+", "0", ".", "="]
 
@@ -28,8 +30,10 @@ export function press(now: Calculator, key: string): Calculator {
   const value = Number(now.display)
   const waiting = now.accumulator !== null && now.pending !== null
   if (key === "C") return CLEARED
-  if (key === "±") return { ...now, display: format(-value) }
-  if (key === "%") return { ...now, display: format(value / 100) }
+  if (key === "±" || key === "%") {
+    const display = format(key === "%" ? value / 100 : -value)
+    return { ...now, display, typed: display }
+  }
   if (key === "=") {
     if (!waiting) return now
     return { ...CLEARED, display: format(compute(now.accumulator!, now.pending!, value)) }
@@ -37,14 +41,15 @@ export function press(now: Calculator, key: string): Calculator {
   if (isOperator(key)) {
     if (!waiting || now.fresh) return { ...now, accumulator: value, pending: key, fresh: true }
     const result = compute(now.accumulator!, now.pending!, value)
-    return { display: format(result), accumulator: result, pending: key, fresh: true }
+    return { ...now, display: format(result), accumulator: result, pending: key, fresh: true }
   }
-  if (now.fresh) return { ...now, display: key === "." ? "0." : key, fresh: false }
+  if (now.fresh) return { ...now, display: key === "." ? "0." : key, typed: key, fresh: false }
   if (key === "." && now.display.includes(".")) return now
-  return { ...now, display: now.display === "0" && key !== "." ? key : now.display + key }
+  const display = now.display === "0" && key !== "." ? key : now.display + key
+  return { ...now, display, typed: now.typed + key }
 }
 
-/** What may be a PIN: nothing but 4 to 8 digits, and no calculation waits for them. */
-export function typedPin(now: Calculator): string | null {
-  return now.pending === null && /^\d{4,8}$/.test(now.display) ? now.display : null
+/** What may be a PIN: nothing but 4 to 8 digits, as typed or as shown, and no calculation waits for them. */
+export function typedPins({ pending, typed, display }: Calculator): string[] {
+  return pending ? [] : [...new Set([typed, display])].filter((digits) => /^\d{4,8}$/.test(digits))
 }
