@@ -36,6 +36,8 @@ const MODULES = [
 ]
 
 const PAGE = `<!doctype html><script type="module">
+  // Stands in the runner's own page around every import().
+  window.__vitest_browser_runner__ = { wrapDynamicImport: (load) => load() }
   window.core = Promise.all(${JSON.stringify(MODULES)}.map((name) => import("CORE/" + name + ".ts"))).then(
     (modules) => Object.assign({}, ...modules),
   )

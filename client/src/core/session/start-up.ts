@@ -4,7 +4,7 @@ import { api } from "../net/api.ts"
 import { isSignedIn } from "../net/session.ts"
 import { ApiError } from "../net/transport.ts"
 import { isDeviceLocked, loadIdentity, myIdentityPub, waitDeviceUnlock } from "../vault/key-store.ts"
-import { getLockConfig, saveLockConfig } from "../vault/lock-config.ts"
+import { getLockConfig, saveNoTrace } from "../vault/lock-config.ts"
 import { openMediaVault, pruneMedia } from "../vault/media-vault.ts"
 
 const KEYS_LOCKED_OUT = "Ключи шифрования на этом устройстве не открылись. Войдите паролем — они вернутся."
@@ -67,7 +67,7 @@ export function runStartUp(steps: StartUpSteps): { asksForChats(): boolean; stop
       if (identity && me.user.identity_pub && me.user.identity_pub !== myIdentityPub()) throw noIdentity(KEYS_FOREIGN)
       if (me.keep_media !== undefined && me.keep_media !== null) {
         const noTrace = Boolean(me.keep_media)
-        if ((await getLockConfig()).noTrace !== noTrace && wanted()) await saveLockConfig({ noTrace })
+        if ((await getLockConfig()).noTrace !== noTrace && wanted()) await saveNoTrace(noTrace)
         if (!wanted()) return
       }
       steps.takeMe(me)

@@ -74,6 +74,15 @@ export async function saveLockConfig(patch: Partial<LockConfig>): Promise<LockCo
   return remember(await transact(["kv"], (kv) => patchLock(kv, patch)))
 }
 
+/** The account's choice, made here or on another device. Either way the messages that this one keeps go. */
+export async function saveNoTrace(on: boolean): Promise<LockConfig> {
+  const save = transact(["kv", "messages"], async (kv, messages) => {
+    if (on) await messages.clear()
+    return patchLock(kv, { noTrace: on })
+  })
+  return remember(await save)
+}
+
 /** Puts the defaults in place of everything. */
 export async function resetLock(): Promise<LockConfig> {
   if (!isLocalDbGone()) await idb.set("kv", "lock_config", NO_LOCK)

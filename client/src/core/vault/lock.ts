@@ -17,8 +17,7 @@ import { api, apiFetch, authKeyFor, newIdempotencyKey } from "../net/api.ts"
 import { clearSession, deviceLabel, getAccessToken, getInstallId, getRefreshToken } from "../net/session.ts"
 import { askBrowserCredential, createBrowserCredential, nativeBiometricPrompt } from "./biometrics.ts"
 import { dropPlainDeviceKey, keepPlainDeviceKey, unwrapDeviceKey, wipeLocalData, wrapDeviceKey } from "./key-store.ts"
-import { idb } from "./local-db.ts"
-import { getLockConfig, type LockConfig, saveLockConfig } from "./lock-config.ts"
+import { getLockConfig, type LockConfig, saveLockConfig, saveNoTrace } from "./lock-config.ts"
 
 export {
   type BiometricStatus,
@@ -148,8 +147,9 @@ export async function unlockWithBiometrics(): Promise<boolean> {
 
 export async function setNoTrace(on: boolean): Promise<void> {
   await api("/api/me/keep-media", { method: "POST", body: { on } })
-  await saveLockConfig({ noTrace: on })
-  if (on) await Promise.allSettled([idb.clear("messages"), idb.clear("media")])
+  await saveNoTrace(on)
+  // Loaded only now: the lock stands in the way of the first screen.
+  if (on) await import("./media-vault.ts").then((vault) => vault.emptyMediaVault()).catch(() => {})
 }
 
 let callBypass = false

@@ -97,14 +97,30 @@ test("what arrives before the vault opens waits in memory and is then written", 
   expect(await read(1)).toBe("early")
 })
 
-test("in no-trace mode nothing reaches the disk", async () => {
+test("in no-trace mode nothing of the account is on the disk; another one's files are left alone", async () => {
+  await restartAs(boris)
+  await tab.storeMedia(1, file("Борис"), "image/webp")
+  await restartAs(anna)
+  const others = await tab.idb.keys("media")
   await tab.storeMedia(1, file("before"), "image/webp")
   await tab.idb.set("messages", 5, [])
   await tab.setNoTrace(true)
-  expect([await tab.idb.keys("media"), await tab.idb.keys("messages"), await read(1)]).toEqual([[], [], null])
+  expect([await tab.idb.keys("media"), await tab.idb.keys("messages"), await read(1)]).toEqual([others, [], null])
   await tab.storeMedia(2, file("memory"), "image/webp")
-  expect([await read(2), await tab.idb.keys("media")]).toEqual(["memory", []])
+  expect([await read(2), await tab.idb.keys("media")]).toEqual(["memory", others])
   await tab.setNoTrace(false)
+})
+
+test("no-trace mode chosen on another device empties the messages here, not the only copies of files", async () => {
+  await tab.storeMedia(1, file("Анна"), "image/webp")
+  await tab.idb.set("messages", 5, [])
+  const choose = (on: boolean) => tab.api("/api/me/keep-media", { method: "POST", body: { on } })
+  await choose(true)
+  const nothing = () => {}
+  const steps = { takeMe: nothing, loadLists: async () => {}, onFailed: nothing, end: nothing }
+  await new Promise<void>((onReady) => tab.runStartUp({ cached: false, ...steps, onReady }))
+  expect([tab.noTrace(), await tab.idb.keys("messages"), await ids()]).toEqual([true, [], [1]])
+  await choose(false)
 })
 
 async function sendFile(text: string, meta: Record<string, string>) {

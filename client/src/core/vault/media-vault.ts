@@ -358,6 +358,10 @@ async function dropAll(ids: number[]): Promise<void> {
     if (shown) URL.revokeObjectURL(shown.url)
     for (const memory of [urls, held, loads, writes]) memory.delete(id)
   }
+  await deleteStored(ids)
+}
+
+async function deleteStored(ids: number[]): Promise<void> {
   const mine = owner?.pub
   await transact(["media"], async (media) => {
     for (const id of ids) {
@@ -433,6 +437,9 @@ async function dropWhere(gone: (info: MediaInfo) => boolean): Promise<number> {
 /** No chat: everything of this account; null: what has no chat. */
 export const clearMedia = (chat?: number | null): Promise<number> =>
   dropWhere((info) => chat === undefined || info.chat === chat)
+
+/** Only from the disk: what is on the screen stays there. Other accounts' files may be their only copies. */
+export const emptyMediaVault = async (): Promise<void> => deleteStored((await listMedia()).map(({ id }) => id))
 
 /** 0: forever. */
 export const getMediaKeepDays = (): number => Number(readKey("vm_media_keep_days")) || 0
