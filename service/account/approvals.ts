@@ -11,7 +11,7 @@ import { serverTime } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
 import { confirmPassword } from "./passwords.ts"
-import { type Device, openSession } from "./sessions.ts"
+import { type Device, endSession, openSession } from "./sessions.ts"
 
 const WAIT_SECONDS = 600
 
@@ -23,7 +23,9 @@ interface Waiting {
   trust: boolean
   at: number
   decision?: "approved" | "denied"
+  /** Of an approved one; `taken` when its device has come for it. */
   answer?: AuthReply
+  taken?: boolean
 }
 
 // In memory: the answers hold tokens, and nobody waits longer than ten minutes.
@@ -31,8 +33,15 @@ const requests = shared(() => new Map<string, Waiting>())
 
 function waitingIn(app: Service): Map<string, Waiting> {
   const list = requests(app)
-  for (const [id, { at }] of list) if (at + WAIT_SECONDS * 1000 <= app.clock.now()) list.delete(id)
+  for (const waiting of list.values()) if (waiting.at + WAIT_SECONDS * 1000 <= app.clock.now()) forget(app, waiting)
   return list
+}
+
+function forget(app: Service, { id, answer, taken }: Waiting) {
+  requests(app).delete(id)
+  // Allowed, but the device has given up: it must not stay among the person's others.
+  const unused = answer && !taken && app.accounts.sessions.get(answer.session_id)
+  if (unused) endSession(app, unused)
 }
 
 /** The account's own devices; while none is signed in, its owner. */
@@ -50,11 +59,26 @@ const requestOf = ({ accounts }: Service, { id, login, device, at, trust }: Wait
   trust,
 })
 
+/** Also when what was asked has changed. */
+const ask = (app: Service, waiting: Waiting) =>
+  app.sockets.sendTo(decidersOf(app, waiting.login), "login:pending", () => requestOf(app, waiting))
+const tellDecided = (app: Service, { id, login }: Waiting) =>
+  app.sockets.sendTo(decidersOf(app, login), "login:decided", () => ({ id }))
+
+/** Cancelled and tried again, it is still one sign-in: nobody has to decide on the old try. */
+export function withdrawPending(app: Service, login: LoginRecord, { install }: Device) {
+  for (const old of waitingIn(app).values()) {
+    if (old.login.id !== login.id || !install || old.device.install !== install) continue
+    forget(app, old)
+    tellDecided(app, old)
+  }
+}
+
 export function startPending(app: Service, login: LoginRecord, device: Device, trust: boolean): PendingLogin {
   const secret = newSecret()
   const waiting = { id: newSecret(), login, secretHash: hashOf(secret), device, trust, at: app.clock.now() }
   waitingIn(app).set(waiting.id, waiting)
-  app.sockets.sendTo(decidersOf(app, login), "login:pending", () => requestOf(app, waiting))
+  ask(app, waiting)
   return {
     pending: true,
     login_id: waiting.id,
@@ -70,21 +94,27 @@ export function dropPending(app: Service, userId: number) {
   for (const waiting of waitingIn(app).values()) {
     if (waiting.login.id !== userId) continue
     waiting.decision = "denied"
-    app.sockets.sendTo(decidersOf(app, waiting.login), "login:decided", () => ({ id: waiting.id }))
+    tellDecided(app, waiting)
   }
 }
 
 export function approvals(app: Service) {
-  const { http, accounts } = app
+  const { http, accounts, clock } = app
+  clock.everySecond(() => void waitingIn(app))
 
   http.open.post("/api/auth/login/pending/:id/poll", ({ params, body }): PendingLoginReply => {
     const waiting = waitingIn(app).get(params.id!)
     if (!waiting) return { status: "expired" }
     if (hashOf(String(body.secret)) !== waiting.secretHash) throw forbidden()
-    if (typeof body.trust === "boolean") waiting.trust = body.trust
+    // Whoever decides is told of it; after the decision nothing is added to what they allowed.
+    if (!waiting.decision && typeof body.trust === "boolean" && body.trust !== waiting.trust) {
+      waiting.trust = body.trust
+      ask(app, waiting)
+    }
     if (waiting.decision !== "approved") return { status: waiting.decision ?? "waiting" }
+    if (!waiting.answer || !accounts.sessions.get(waiting.answer.session_id)) return { status: "denied" }
     // Kept until the time is out: the first answer may have been lost on its way.
-    waiting.answer ??= openSession(app, waiting.login, waiting.device, waiting.trust)
+    waiting.taken = true
     return { status: "approved", ...waiting.answer }
   })
 
@@ -93,11 +123,15 @@ export function approvals(app: Service) {
     return { requests: open.map((waiting) => requestOf(app, waiting)) }
   })
 
-  http.post("/api/auth/pending/:id/decide", ({ user, params, body }) => {
+  http.post("/api/auth/pending/:id/decide", ({ user, session, params, body }) => {
     const waiting = waitingIn(app).get(params.id!)
     if (!waiting || decidersOf(app, waiting.login) !== user.id) throw notFound("Запроса на вход уже нет")
     if (waiting.decision) throw new Failure(409, "Этот вход уже решён на другом устройстве", "DECIDED")
     waiting.decision = body.allow === true ? "approved" : "denied"
+    // At once: this device then counts the new one among the others.
+    if (waiting.decision === "approved") {
+      waiting.answer = openSession(app, waiting.login, waiting.device, waiting.trust, session.id)
+    }
     app.sockets.sendTo(user.id, "login:decided", () => ({ id: waiting.id }))
   })
 

@@ -6,7 +6,7 @@ import { badInput, Failure } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { personFor } from "../people/people.ts"
-import { startPending } from "./approvals.ts"
+import { startPending, withdrawPending } from "./approvals.ts"
 import { askToConfirm } from "./email.ts"
 import { loginFor, usernameFor } from "./handles.ts"
 import { hashPassword, passwordMatches } from "./passwords.ts"
@@ -108,9 +108,11 @@ export function signIn(app: Service) {
       throw new Failure(403, "Неверный код восстановления", "WRONG_RECOVERY_CODE")
     }
     wrongTries.delete(name)
-    if (login.approval && !known && !coded) return startPending(app, login, deviceOf(call), trust)
+    const device = deviceOf(call)
+    withdrawPending(app, login, device)
+    if (login.approval && !known && !coded) return startPending(app, login, device, trust)
 
-    const reply = openSession(app, login, deviceOf(call), trust)
+    const reply = openSession(app, login, device, trust)
     if (known) {
       // The device keeps one token: the new one, else the one it came with.
       if (trust) trusted.remove(known.id)

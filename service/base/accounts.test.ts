@@ -167,15 +167,16 @@ test("with login approval a new device waits for a signed-in one", async () => {
   expect(requests).toMatchObject([{ id, device: "Второе", user_id: anna.user.id }])
   const decide = (by: string) => ask("POST", `/api/auth/pending/${id}/decide`, { token: by, body: { allow: true } })
   expect(await decide(tokenOf(eve))).toMatchObject({ status: 404 })
+  expect(await poll("guessed")).toMatchObject({ status: 403 })
+  const changed = phone.heard("login:pending")
+  expect(await poll(pending.secret, true)).toMatchObject({ status: "waiting" })
+  expect(await changed).toMatchObject({ id, trust: true })
+
   const decided = phone.heard("login:decided")
-  const joined = phone.heard("session:new")
   expect(await decide(token)).toMatchObject({ status: 200 })
   expect(await decided).toEqual({ id })
-
-  expect(await poll("guessed")).toMatchObject({ status: 403 })
   const entered = await poll(pending.secret, true)
   expect(entered).toMatchObject({ status: "approved", user: { id: anna.user.id }, trust_token: expect.any(String) })
-  expect(await joined).toMatchObject({ session_id: (entered as AuthReply).session_id, device: "Второе" })
   // The first answer may have been lost.
   expect(await poll(pending.secret, true)).toEqual(entered)
 
@@ -188,6 +189,35 @@ test("with login approval a new device waits for a signed-in one", async () => {
   // Ending all other sessions ends the trust in them.
   await ask("POST", "/api/sessions/logout-others", { token })
   expect(await logIn(anna, { trust_tokens })).toMatchObject({ pending: true })
+})
+
+test("a sign-in cancelled and tried again is one to allow, and only the other devices are warned of it", async () => {
+  const anna = await newPerson(service.origins[0]!)
+  const token = tokenOf(anna)
+  const [phone, tablet] = [await listen(token), await listen((await logIn(anna)).access_token)]
+  await ask("POST", "/api/me/login-approval", { token, body: { on: true } })
+  const enter = () => logIn<PendingLogin>(anna, { install: "i".repeat(24) })
+  const poll = ({ login_id, secret }: PendingLogin) =>
+    ask("POST", `/api/auth/login/pending/${login_id}/poll`, { body: { secret } })
+  const withdrawn = phone.heard("login:decided")
+  const [first, again] = [await enter(), await enter()]
+  expect(await withdrawn).toEqual({ id: first.login_id })
+  expect(await poll(first)).toMatchObject({ status: "expired" })
+  const { requests } = await ask<LoginApprovalsReply>("GET", "/api/auth/pending", { token })
+  expect(requests.map(({ id }) => id)).toEqual([again.login_id])
+
+  const warned = vi.fn()
+  phone.socket.on("session:new", warned)
+  const [decided, joined] = [phone.heard("login:decided"), tablet.heard("session:new")]
+  await ask("POST", `/api/auth/pending/${again.login_id}/decide`, { token, body: { allow: true } })
+  expect([await decided, await joined]).toMatchObject([{ id: again.login_id }, { device: "Второе" }])
+  expect(warned).not.toHaveBeenCalled()
+
+  // Allowed, but nobody waits for it any more.
+  const devices = async () => (await ask<SessionsReply>("GET", "/api/sessions", { token })).sessions.length
+  expect(await devices()).toBe(3)
+  await ask("POST", "/test/clock", { body: { advance_ms: 600_000 } })
+  await expect.poll(devices).toBe(2)
 })
 
 test("a session ended from elsewhere hears why and loses its access at once", async () => {

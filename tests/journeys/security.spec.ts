@@ -60,9 +60,9 @@ test("a new device waits until the first one lets it in; the recovery code needs
   await expect(page.getByRole("dialog", { name: "Кто-то входит в ваш аккаунт" })).toBeVisible()
   await button(page, "Разрешить вход").click()
   await entering
-  await expect(page.getByRole("dialog", { name: "Новый вход в аккаунт" })).toBeVisible()
-  await button(page, "Это я").click()
   await expect(page.getByText("Активные сеансы · 2")).toBeVisible()
+  // Whoever has just let it in is not asked about it once more.
+  await expect(page.getByRole("dialog", { name: "Новый вход в аккаунт" })).toBeHidden()
 
   const third = await (await browser.newContext()).newPage()
   const persisting = signIn(third, anna)
@@ -103,6 +103,23 @@ test("the PIN stands before the app after a reload, and goes with the account wh
   await page.reload()
   await expect(page.getByLabel("Логин")).toBeVisible()
   await signIn(page, anna)
+})
+
+test("the settings of one tab know the PIN that another one set or took away", async ({ person }) => {
+  const anna = await person("Анна")
+  const second = await anna.page.context().newPage()
+  await second.goto("/")
+  await openSettings(second)
+  await setPin(anna, "1234")
+  const pin = toggle(second, "PIN-код на вход")
+  await expect(pin).toBeChecked()
+  await pin.click()
+  await expect(second.getByText("Введите текущий PIN")).toBeVisible()
+  await toggle(anna.page, "PIN-код на вход").click()
+  await anna.page.keyboard.type("1234")
+  await expect(anna.page.getByText("PIN выключен")).toBeVisible()
+  await expect(second.getByText("Введите текущий PIN")).toBeHidden()
+  await expect(pin).not.toBeChecked()
 })
 
 test("an open chat is read only when the lock before it is opened", async ({ person }) => {

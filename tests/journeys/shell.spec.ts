@@ -264,6 +264,19 @@ test("a foreign sign-in can be ended at once, one's own is no news", async ({ pa
   await expect(page.getByText("Новый вход в аккаунт")).toBeHidden()
 })
 
+test("who can't get in is asked before they leave with what they haven't sent", async ({ page }) => {
+  await signUp(page)
+  await page.addInitScript(() => localStorage.removeItem("vm_chats_cache"))
+  await page.route("**/api/chats", (route) => route.fulfill({ status: 500, json: { error: "Ошибка сервера" } }))
+  await page.reload()
+  await expect(page.getByText("Не удалось загрузить")).toBeVisible()
+  await button(page, "Выйти").click()
+  await expect(page.getByRole("dialog", { name: "Выйти?" })).toBeVisible()
+  expect(await page.evaluate(() => localStorage.vm_refresh)).toBeTruthy()
+  await page.getByRole("dialog").getByRole("button", { name: "Выйти" }).click()
+  await expect(button(page, "Создать аккаунт")).toBeVisible()
+})
+
 test("starts also where the browser forbids storage", async ({ page }) => {
   await page.addInitScript(() => {
     for (const name of ["localStorage", "sessionStorage", "indexedDB"]) {

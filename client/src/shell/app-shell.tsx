@@ -1,8 +1,8 @@
 import type { Chat } from "@contract/chat.ts"
 import { Activity, memo, type ReactNode, useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
+import { useSignOut } from "@/account/shared/use-sign-out.ts"
 import { APP_NAME } from "@/core/base/config.ts"
-import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Empty, Spinner, useToast } from "@/core/ui/kit.ts"
 import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
@@ -69,7 +69,7 @@ export function AppShell(props: AppShellProps) {
 }
 
 function BootError({ text }: { text: string }) {
-  const [leave, leaving] = useAction(useApp((app) => app.logout))
+  const [signOut, leaving] = useSignOut()
   return (
     <div className={css.frame}>
       <Empty icon="warn" title="Не удалось загрузить" text={text}>
@@ -77,7 +77,7 @@ function BootError({ text }: { text: string }) {
           <button type="button" className="btn primary" onClick={() => location.reload()}>
             Повторить
           </button>
-          <button type="button" className="btn ghost" disabled={leaving} onClick={() => void leave()}>
+          <button type="button" className="btn ghost" disabled={leaving} onClick={() => void signOut()}>
             Выйти
           </button>
         </div>

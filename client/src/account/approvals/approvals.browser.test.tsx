@@ -60,7 +60,8 @@ test("a waiting sign-in is asked about once, whichever way it comes, and not aft
   const second = await enter("Второй")
   await showApprovals()
   await expect.element(page.getByText("Первый")).toBeVisible()
-  emit("login:pending", request({ id: first.login_id, device: "Первый" }))
+  emit("login:pending", request({ id: first.login_id, device: "Первый", trust: true }))
+  await expect.element(page.getByText("Если разрешите, устройство станет доверенным")).toBeVisible()
 
   await button("Разрешить вход").click()
   await expect.element(page.getByText("Второй")).toBeVisible()

@@ -31,22 +31,24 @@ function useRequests() {
 
   useEffect(() => {
     if (!userId) return
-    const add = (request: LoginApprovalRequest) => {
-      if (!request.id || known.current.has(request.id)) return
+    const take = (request: LoginApprovalRequest) => {
+      if (!request.id) return
+      const isKnown = known.current.has(request.id)
       known.current.add(request.id)
-      setQueue((old) => [...old, request])
+      // The other device may ask to be trusted while it waits.
+      setQueue((old) => (isKnown ? old.map((one) => (one.id === request.id ? request : one)) : [...old, request]))
     }
     let gone = false
     const load = () =>
       api<LoginApprovalsReply>("/api/auth/pending").then(
         ({ requests }) => {
-          if (!gone) requests.forEach(add)
+          if (!gone) requests.forEach(take)
         },
         () => {},
       )
     void load()
     const stops = [
-      on("login:pending", add),
+      on("login:pending", take),
       on("login:decided", ({ id }) => drop(id)),
       // Nobody repeats what was sent while this device had no connection.
       listen("vm:socket-connect", () => void load()),

@@ -1,15 +1,14 @@
 import type { SessionsReply } from "@contract/auth.ts"
 import { useState } from "react"
 import { pluralRu } from "@/core/base/format.ts"
-import { loadConversation } from "@/core/chats/conversation-link.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
-import { useApp } from "@/core/session/use-app.ts"
-import { askConfirm, Chevron, Confirm, Row, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Chevron, Confirm, Row, Spinner, useToast } from "@/core/ui/kit.ts"
 import { deleteAccountWithPassword } from "@/core/vault/lock.ts"
 import { QrApproveSheet } from "@/screens.ts"
+import { useSignOut } from "../shared/use-sign-out.ts"
 import { PasswordQuestion } from "./password-question.tsx"
 import { SessionsSheet } from "./sessions-sheet.tsx"
 import css from "./settings.module.css"
@@ -28,7 +27,9 @@ export function DevicesSection() {
     data: count,
     setData: setCount,
     reload,
-  } = useLoad(async () => (await api<SessionsReply>("/api/sessions")).sessions.length, [], { on: ["session:new"] })
+  } = useLoad(async () => (await api<SessionsReply>("/api/sessions")).sessions.length, [], {
+    on: ["session:new", "login:decided"],
+  })
   const [open, setOpen] = useState<"sessions" | "qr" | "others" | "deletion" | null>(null)
   const close = () => setOpen(null)
 
@@ -95,21 +96,7 @@ export function DevicesSection() {
 }
 
 function SignOutRow() {
-  const logout = useApp((app) => app.logout)
-  const [leaving, setLeaving] = useState(false)
-  const signOut = async () => {
-    const unsent = await loadConversation()
-      .then((conversation) => conversation.hasUnsent())
-      .catch(() => false)
-    const sure = await askConfirm({
-      title: "Выйти?",
-      text: `${unsent ? "Сообщения, которые ещё не отправлены, пропадут. " : ""}Переписки и ключи шифрования хранятся на сервере в зашифрованном виде — вернутся, когда вы снова войдёте по логину и паролю. Фото, видео и голосовые останутся на этом телефоне под замком: откроются только в этом аккаунте. Код-пароль и вход по отпечатку на этом телефоне сбросятся.`,
-      confirmLabel: "Выйти",
-    })
-    if (!sure) return
-    setLeaving(true)
-    await logout()
-  }
+  const [signOut, leaving] = useSignOut()
   return (
     <Row
       icon="logout"

@@ -1,4 +1,4 @@
-import { useState } from "react"
+import { useEffect, useState } from "react"
 import { HIDE_DISGUISED_APKS } from "@/core/base/config.ts"
 import { isDesktop } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -39,6 +39,8 @@ export function SecuritySection({ lock, premium }: Props) {
   const { config, reloadLock } = lock
   const { enabled } = config
   const [flow, setFlow] = useState<PinFlow | null>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab may set or take away the PIN that a sheet is about
+  useEffect(() => setFlow(null), [enabled])
   const start = (kind: Exclude<PinFlow["kind"], "verify-disguise">) => setFlow({ kind })
   const [setAutoLock] = useAction(async (autoLockSec: number) => {
     await saveLockConfig({ autoLockSec })

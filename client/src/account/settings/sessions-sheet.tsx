@@ -41,7 +41,7 @@ function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: Re
   const { data, error, reload, setData } = useLoad(
     async () => counted(await api<SessionsReply>("/api/sessions")),
     [counted],
-    { on: ["session:new"] },
+    { on: ["session:new", "login:decided"] },
   )
 
   const [end, ending] = useAction(async ({ id, device }: SessionInfo) => {

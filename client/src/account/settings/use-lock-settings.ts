@@ -1,5 +1,6 @@
+import { useEffect } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { getLockConfig, type LockConfig, NO_LOCK } from "@/core/vault/lock.ts"
+import { getLockConfig, type LockConfig, NO_LOCK, onLockChange } from "@/core/vault/lock.ts"
 
 export interface LockSettings {
   config: LockConfig
@@ -8,10 +9,15 @@ export interface LockSettings {
 }
 
 export function useLockSettings(onChanged: (config: LockConfig) => void): LockSettings {
-  const { data = NO_LOCK, reload } = useLoad(async () => {
+  const {
+    data = NO_LOCK,
+    reload,
+    setData,
+  } = useLoad(async () => {
     const config = await getLockConfig()
     onChanged(config)
     return config
   }, [onChanged])
+  useEffect(() => onLockChange(setData), [setData])
   return { config: data, reloadLock: reload }
 }
