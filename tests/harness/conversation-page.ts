@@ -1,6 +1,6 @@
 import { type Conversation, createConversation } from "@/conversation/engine/conversation.ts"
-import { letters } from "@/conversation/engine/letters.ts"
-import { flushOutbox } from "@/conversation/engine/link.ts"
+import { flushOutbox, hasUnsent } from "@/conversation/engine/link.ts"
+import { letters } from "@/conversation/engine/sealed-send.ts"
 import { type ChatMessage, hasServerId } from "@/conversation/shared/message.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
 import { setConversationLoader } from "@/core/chats/conversation-link.ts"
@@ -15,8 +15,9 @@ let open: Conversation | null = null
 
 const page = {
   flushOutbox,
-  /** Everything that was sent is sealed and stored: a restart loses none of it. */
-  isStored: () => letters.size === 0,
+  hasUnsent,
+  /** Nothing waits for the chat's key: a restart loses none of it. */
+  isSealed: () => letters.size === 0,
   download: (message: ChatMessage, key: ChatKey | null): Promise<Blob> =>
     hasServerId(message) ? loadMessageMedia(message, key, {}) : Promise.reject(new Error("Not sent yet")),
   get chat(): Conversation {

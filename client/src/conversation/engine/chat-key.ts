@@ -17,6 +17,9 @@ export function holdChatKey(chat: OpenChat) {
     chat.change((list) => openClosed(list, key))
   }
 
+  /** Until what this device has of it was looked up. */
+  let opening: Promise<void> | undefined
+
   const announced = () => chat.record().key?.key_version ?? 0
   /** The newest version that was asked for. One that this account can't open would be asked for at every change. */
   let asked = 0
@@ -52,8 +55,12 @@ export function holdChatKey(chat: OpenChat) {
     async open() {
       if (!chat.isSealed) return
       void refresh()
-      const key = await localChatKey(chat.record()).catch(() => null)
-      if (!held()) take(key)
+      opening = localChatKey(chat.record())
+        .catch(() => null)
+        .then((key) => {
+          if (!held()) take(key)
+        })
+      await opening
     },
     /** Gets the keys that these messages need, when one is missing. */
     async openFor(rows: Message[]) {
@@ -65,6 +72,8 @@ export function holdChatKey(chat: OpenChat) {
       return refreshFor(row ? () => isBehind(row) : isNews)
     },
     async require(): Promise<ChatKey> {
+      // What waits for it goes out with the first key there is: what is written later must not be faster.
+      await opening
       if (!held()) await (running ?? refresh())
       const key = held()
       if (!key) throw new ApiError("Ключ чата недоступен", { status: 409 })

@@ -58,8 +58,8 @@ export interface SendOptions {
   preview?: LinkPreview | null
   /** Who may read a channel post. */
   access?: PostAccess | null
-  /** Keeps a plain text from coming twice when it is sent again. */
-  idemKey?: string
+  /** Keeps a text from coming twice when it is sent again. */
+  sendId?: string
   caption?: string
   /** The server holds the file only until it is downloaded. */
   ephemeral?: boolean

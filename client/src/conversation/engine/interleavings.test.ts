@@ -53,7 +53,7 @@ test.each(SEEDS)(
     const steps: string[] = []
     const actions: Record<string, (page: Page) => Promise<unknown>> = {
       async reload(page) {
-        await page.waitForFunction(() => window.talk.isStored())
+        await page.waitForFunction(() => window.talk.isSealed())
         await page.reload()
         await openChat(page, chatId)
       },

@@ -1,20 +1,29 @@
+import { findKeys, readJson, writeKey } from "@/core/base/storage.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
-import type { QueuedMessage } from "@/core/chats/conversation-link.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
 import { idb, type Store, transact } from "@/core/vault/local-db.ts"
 import { noTrace } from "@/core/vault/lock.ts"
 
 /** A message that waits until the server has taken it. */
-export interface OutboxItem extends QueuedMessage {
+export interface OutboxItem {
+  chat_id: number
+  client_id: string
   /** Who wrote it: it must never go out under another account of this device. */
   sender_id: number
   /** When it was first sent; milliseconds since 1970. */
   at: number
+  /** "form" carries a file. */
   kind: "json" | "form"
   /** "json": everything that is posted. */
   body?: Record<string, unknown>
   /** "form": the text fields. */
   fields?: Record<string, string>
+  /** Sealed with the chat's key. */
+  file?: Blob
+  /** Type of the plain file. */
+  mime?: string
+  /** The plain file, while the page has it: never stored. */
+  plain?: Blob
   /** A resumable upload of the file that was begun. */
   upload_id?: string
   /** The server's final refusal: only the person tries again. */
@@ -24,6 +33,8 @@ export interface OutboxItem extends QueuedMessage {
 const listKey = (chatId: number) => `outbox:${chatId}`
 // Apart from the lists: they are written often, the sealed file once.
 const fileKey = (clientId: string) => `outbox:file:${clientId}`
+// The page may go with the press, and the database takes its time: until it has a text, that lies beside the drafts.
+const pressKey = (clientId: string) => `vm_draft_sent_${clientId}`
 
 /** What no-trace mode keeps off the disk, and what a full disk didn't take. */
 const memory = new Map<string, OutboxItem>()
@@ -76,13 +87,25 @@ const storedChats = async () =>
     return chatId ? [Number(chatId)] : []
   })
 
+/** Puts into place what a page that is gone by now left beside the drafts. */
+async function takePressed(): Promise<void> {
+  for (const key of findKeys(/^vm_draft_sent_/)) {
+    const item = readJson<OutboxItem>(key)
+    if (!item || !isMine(item)) continue
+    if (noTrace()) memory.set(item.client_id, item)
+    if (noTrace() || (await write(item))) writeKey(key, null)
+  }
+}
+
 async function move(): Promise<void> {
+  await takePressed()
   if (!noTrace()) {
     for (const item of [...memory.values()]) if (await write(item)) memory.delete(item.client_id)
     return
   }
   for (const chatId of await storedChats()) {
-    for (const item of (await idb.get<OutboxItem[]>("kv", listKey(chatId))) ?? []) {
+    // Another account's stay where they are: they are its only copies.
+    for (const item of ((await idb.get<OutboxItem[]>("kv", listKey(chatId))) ?? []).filter(isMine)) {
       // A blob of the database would keep its bytes on the disk.
       const bytes = await (await outboxFile(item))?.arrayBuffer().catch(() => null)
       memory.set(item.client_id, { ...item, file: bytes ? new Blob([bytes]) : undefined })
@@ -114,6 +137,7 @@ export async function outboxList(chatId: number): Promise<OutboxItem[]> {
 
 export async function outboxChats(): Promise<number[]> {
   await inPlace()
+  await takePressed()
   const stored = await storedChats().catch(() => [])
   return [...new Set([...stored, ...[...memory.values()].map((item) => item.chat_id)])]
 }
@@ -130,10 +154,17 @@ export const outboxItem = async (chatId: number, clientId: string): Promise<Outb
 export const outboxFile = async ({ client_id, file }: OutboxItem): Promise<Blob | undefined> =>
   file ?? (await idb.get<Blob>("kv", fileKey(client_id)).catch(() => undefined))
 
-/** Takes the place of the item with the same send id. Never fails: what the disk doesn't take, memory holds. */
-export async function outboxPut(item: OutboxItem): Promise<void> {
+/**
+ * Takes the place of the item with the same send id. A text can't be lost from the call on, a file once it is stored.
+ * Never fails: what the disk doesn't take, memory holds.
+ */
+export async function outboxPut({ plain, ...item }: OutboxItem): Promise<void> {
+  const { client_id, kind } = item
+  if (kind === "json" && !noTrace()) writeKey(pressKey(client_id), JSON.stringify(item))
   await inPlace()
-  if ((noTrace() || !(await write(item))) && isMine(item)) memory.set(item.client_id, item)
+  const isStored = !noTrace() && (await write(item))
+  if (!isStored && isMine(item)) memory.set(client_id, item)
+  if (isStored || noTrace() || !isMine(item)) writeKey(pressKey(client_id), null)
 }
 
 /** Does nothing when the item is gone. */
@@ -154,5 +185,6 @@ export async function outboxPatch(
 export async function outboxRemove(item: Pick<OutboxItem, "chat_id" | "client_id">): Promise<void> {
   await inPlace()
   memory.delete(item.client_id)
+  writeKey(pressKey(item.client_id), null)
   await erase(item)
 }

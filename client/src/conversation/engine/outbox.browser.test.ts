@@ -96,6 +96,6 @@ test("only the server's final word is a refusal", () => {
   expect([refused(403), refused(404), refused(429, "SLOW_MODE")]).toEqual([true, true, true])
   expect([refused(), refused(0, "OFFLINE"), refused(429), refused(503)]).toEqual([false, false, false, false])
   const fields = (form: FormData) => [...form.keys()]
-  expect(fields(outboxForm(photo("a")))).toEqual(["content", "retry", "file"])
-  expect(fields(outboxForm(photo("a"), "u"))).toEqual(["content", "retry", "upload_id"])
+  expect(fields(outboxForm(photo("a"), new Blob()))).toEqual(["content", "retry", "file"])
+  expect(fields(outboxForm(photo("a"), new Blob(), "u"))).toEqual(["content", "retry", "upload_id"])
 })

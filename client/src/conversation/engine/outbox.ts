@@ -2,10 +2,11 @@ import type { Message, MessageReply } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
-import type { OutboxCallbacks } from "@/core/chats/conversation-link.ts"
 import { ApiError, api } from "@/core/net/api.ts"
 import { NO_CONNECTION } from "@/core/net/transport.ts"
-import { withClaim } from "./claims.ts"
+import { localChatKey } from "@/core/vault/chat-keys.ts"
+import { openFile } from "@/core/vault/file-sealer.ts"
+import { storeMedia } from "@/core/vault/media-vault.ts"
 import {
   isMine,
   type OutboxItem,
@@ -24,12 +25,16 @@ import {
   withLimit,
 } from "./resumable-upload.ts"
 
+// Everything sealed goes out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't
+// wait for files, which have a line of their own.
+
 const POST_TIMEOUT_MS = 30_000
 const OTHER_TABS_MS = 10_000
 export const NOT_SENT = "Не отправлено"
 /** The server took the message once, and it was deleted since. */
 export const MESSAGE_GONE = "MESSAGE_GONE"
 
+type SendName = Pick<OutboxItem, "chat_id" | "client_id">
 type SendControl = Pick<UploadOptions, "onProgress"> & { stop?: AbortController }
 
 /** A final refusal, never repeated by itself. Without a status nobody has refused anything yet. */
@@ -38,24 +43,23 @@ export function isOutboxRefusal(error: unknown): boolean {
   return code === "SLOW_MODE" || (status > 0 && status < 500 && status !== 429)
 }
 
-type SendName = Pick<OutboxItem, "chat_id" | "client_id">
+/**
+ * The service takes nothing for the moment: what was written later would overtake. Any other fault may be the item's own,
+ * and would silence the chat for ever.
+ */
+const holdsLine = (error: unknown) =>
+  !isOutboxRefusal(error) && [0, 429, 502, 503, 504].includes((error as ApiError).status ?? 0)
 
-/** What an open chat hears of a send that ended, whoever made it. */
-export const announceSends = {
-  onSent({ chat_id, client_id }: SendName, message: Message) {
-    raise("vm:outbox-sent", { chat_id, client_id, message })
-  },
-  onRefused({ chat_id, client_id }: SendName, { message: error, code }: Error & { code?: string }) {
-    raise("vm:outbox-refused", { chat_id, client_id, error: error || NOT_SENT, code })
-  },
-} satisfies OutboxCallbacks
+/** Tells every open view of the chat that nobody sends it any more. */
+export const tellRefused = ({ chat_id, client_id }: SendName, { message, code }: Error & { code?: string }) =>
+  raise("vm:outbox-refused", { chat_id, client_id, error: message || NOT_SENT, code })
 
-export function outboxForm({ fields = {}, file }: OutboxItem, uploadId?: string): FormData {
+export function outboxForm({ fields = {} }: OutboxItem, file: Blob, uploadId?: string): FormData {
   const form = new FormData()
   for (const [name, value] of Object.entries(fields)) if (value) form.set(name, value)
   form.set("retry", "1")
   if (uploadId) form.set("upload_id", uploadId)
-  else if (file) form.set("file", file, "blob.bin")
+  else form.set("file", file, "blob.bin")
   return form
 }
 
@@ -71,18 +75,38 @@ async function post(item: OutboxItem, signal: AbortSignal, { onProgress }: SendC
       return (await api<MessageReply>(path, { method: "POST", ...options, ...form, signal: limit })).message
     })
   if (item.kind === "json") return send({ body: { ...item.body, retry: true } })
-  if (!item.file) throw new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
-  if (item.file.size <= RESUMABLE_UPLOAD_MIN) return send({ formData: outboxForm(item) })
-  const uploadId = await resumableUpload(item.file, {
+  const file = await outboxFile(item)
+  if (!file) throw new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
+  if (file.size <= RESUMABLE_UPLOAD_MIN) return send({ formData: outboxForm(item, file) })
+  const uploadId = await resumableUpload(file, {
     signal,
     onProgress,
     uploadId: item.upload_id,
     onId: (upload_id) => outboxPatch(item, { upload_id }),
   })
-  return send({ formData: outboxForm(item, uploadId) })
+  return send({ formData: outboxForm(item, file, uploadId) })
 }
 
-/** What is on its way, by send id. */
+/** The plain file of an item that has one. */
+export async function openItem(item: OutboxItem): Promise<Blob | undefined> {
+  if (item.plain || item.kind === "json") return item.plain
+  const file = await outboxFile(item)
+  const key = await localChatKey({ id: item.chat_id, type: "direct", name: "" })
+  return file && key ? openFile(key, file, item.mime || "application/octet-stream") : undefined
+}
+
+/** The server has the message. The sender keeps the file: the server may hold it for the others only. */
+export async function closeItem(item: OutboxItem, messageId: number): Promise<void> {
+  try {
+    const file = item.fields?.once ? undefined : await openItem(item)
+    if (file) await storeMedia(messageId, file, file.type, item.chat_id)
+  } catch (error) {
+    console.warn("[outbox]", error)
+  }
+  await outboxRemove(item)
+}
+
+/** What is on its way or in line, by send id. */
 const stops = new Map<string, AbortController>()
 onAccountWipe(() => {
   for (const stop of stops.values()) stop.abort(uploadCancelled())
@@ -94,49 +118,43 @@ export async function callOff(name: SendName): Promise<void> {
   await outboxRemove(name)
 }
 
-type TakeSent = (message: Message) => void | Promise<void>
-
-/** Sends a stored item that nobody else sends. It goes after `onSent`: until then nothing else may hold the sender's file. */
-export async function resendOutboxItem(
-  item: OutboxItem,
-  onSent: TakeSent,
-  control: SendControl = {},
-): Promise<Message> {
+/** One try. */
+async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Message> {
   // Whoever has signed in since must not say what the person before wanted to say.
   if (!isMine(item)) throw new ApiError(NO_CONNECTION)
   const { stop = new AbortController() } = control
   stops.set(item.client_id, stop)
-  let message: Message
+  let sent: Message
   try {
-    message = await post(item, stop.signal, control)
+    sent = await post(item, stop.signal, control)
   } catch (error) {
-    const { code, message: refused } = error as ApiError
+    const { code, message } = error as ApiError
     if (code === "CANCELLED" || code === MESSAGE_GONE) await outboxRemove(item)
-    else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: refused || NOT_SENT })
+    else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: message || NOT_SENT })
+    if (isOutboxRefusal(error) && code !== "CANCELLED") tellRefused(item, error as Error)
     throw error
   } finally {
     stops.delete(item.client_id)
   }
-  await onSent(message)
-  await outboxRemove(item)
-  return message
+  raise("vm:outbox-sent", { chat_id: item.chat_id, client_id: item.client_id, message: sent })
+  await closeItem(item, sent.id)
+  return sent
 }
 
-/** Fails only where another try may help. */
-async function sendWaiting({ chat_id, client_id }: OutboxItem, { onSent, onRefused }: OutboxCallbacks): Promise<void> {
-  // Another tab may have sent it since the list was read.
-  const stored = await outboxItem(chat_id, client_id)
-  if (!stored || stored.refused) return
-  const item = { ...stored, file: await outboxFile(stored) }
+const claimed = new Set<string>()
+
+/** One try of a file at a time, across all tabs. Does nothing while another one runs. */
+export async function withClaim<T>(clientId: string, job: () => Promise<T>): Promise<T | undefined> {
+  if (claimed.has(clientId)) return undefined
+  claimed.add(clientId)
   try {
-    await resendOutboxItem(item, (message) => onSent(item, message))
-  } catch (error) {
-    if (!isOutboxRefusal(error)) throw error
-    if ((error as ApiError).code !== "CANCELLED") onRefused(item, error as Error)
+    if (!navigator.locks) return await job()
+    const begin = (lock: Lock | null) => (lock ? job() : undefined)
+    return (await navigator.locks.request(`vm-send:${clientId}`, { ifAvailable: true }, begin)) as T | undefined
+  } finally {
+    claimed.delete(clientId)
   }
 }
-
-const lines = new Map<number, ReturnType<typeof runSerial>>()
 
 /** After the same of another tab, unless that one has fallen asleep over it. */
 async function afterOtherTabs<T>(name: string, job: () => Promise<T>): Promise<T> {
@@ -151,57 +169,61 @@ async function afterOtherTabs<T>(name: string, job: () => Promise<T>): Promise<T
     .catch((error) => (begun ? Promise.reject(error) : job())) as Promise<T>
 }
 
-/**
- * Words of one chat go out one after another: the others read them in the order in which they were written. Nothing else
- * keeps them apart: who holds a claim may stand in the line behind what was written later.
- */
-function inLine<T>(chatId: number, job: () => Promise<T>): Promise<T> {
-  const line = lines.get(chatId) ?? runSerial()
-  lines.set(chatId, line)
-  return line(() => afterOtherTabs(`vm-line:${chatId}`, job))
+const lines = new Map<string, ReturnType<typeof runSerial>>()
+
+function inLine<T>(chatId: number, kind: OutboxItem["kind"], job: () => Promise<T>): Promise<T> {
+  const name = `vm-line:${chatId}:${kind}`
+  const line = lines.get(name) ?? runSerial()
+  lines.set(name, line)
+  // Of a file nobody can tell how long it takes: its claim keeps other tabs away.
+  return line(() => (kind === "json" ? afterOtherTabs(name, job) : job()))
 }
 
-const waitingIn = async (chatId: number, kind: OutboxItem["kind"]) =>
-  (await outboxList(chatId)).filter((item) => item.kind === kind && !item.refused && isMine(item))
-
-/** Sends a stored text after those that were written before it. */
-export const sendInOrder = (item: OutboxItem, onSent: TakeSent): Promise<Message> =>
-  inLine(item.chat_id, async () => {
-    for (const older of await waitingIn(item.chat_id, "json")) {
-      if (older.at >= item.at) break
-      try {
-        await sendWaiting(older, announceSends)
-      } catch (error) {
-        // The server is there: what it can't digest must not hold up the rest for ever.
-        if (!(error as ApiError).status) throw error
-      }
+/** Sends what waits in a line, up to that time. Fails when nothing that was written later may go out now. */
+async function sendWaiting(chatId: number, kind: OutboxItem["kind"], before = Number.POSITIVE_INFINITY) {
+  for (const item of await outboxList(chatId)) {
+    if (item.kind !== kind || item.at >= before || item.refused || !isMine(item)) continue
+    const send = async () => {
+      // Another tab may have sent it since the list was read.
+      if (await outboxItem(chatId, item.client_id)) await deliver(item)
     }
-    return resendOutboxItem(item, onSent)
-  })
+    try {
+      await (kind === "form" ? withClaim(item.client_id, send) : send())
+    } catch (error) {
+      if (holdsLine(error)) throw error
+    }
+  }
+}
+
+/** Sends a stored item after those that were written before it. */
+export async function sendItem(item: OutboxItem, control: SendControl = {}): Promise<Message> {
+  const { stop = new AbortController() } = control
+  // Taken back while it is in line, it doesn't go out either.
+  stops.set(item.client_id, stop)
+  const send = async () => {
+    await sendWaiting(item.chat_id, item.kind, item.at)
+    return deliver(item, { ...control, stop })
+  }
+  return inLine(item.chat_id, item.kind, send).finally(() => stops.delete(item.client_id))
+}
 
 const running = new Set<OutboxItem["kind"]>()
 
-async function pass(kind: OutboxItem["kind"], callbacks: OutboxCallbacks): Promise<void> {
+async function flush(kind: OutboxItem["kind"]): Promise<void> {
   if (running.has(kind)) return
   running.add(kind)
   try {
     for (const chatId of await outboxChats()) {
-      for (const item of await waitingIn(chatId, kind)) {
-        const send = () => sendWaiting(item, callbacks)
-        try {
-          await (kind === "json" ? inLine(chatId, send) : withClaim(item.client_id, send))
-        } catch (error) {
-          if (!(error as ApiError).status) return
-          break
-        }
-      }
+      const error = await inLine(chatId, kind, () => sendWaiting(chatId, kind)).catch((error: ApiError) => error)
+      // Nobody was reached.
+      if (error && !error.status) return
     }
   } finally {
     running.delete(kind)
   }
 }
 
-/** Sends what waits on this device, oldest first. Words don't wait for files. */
-export async function flushOutbox(callbacks: OutboxCallbacks): Promise<void> {
-  await Promise.all([pass("json", callbacks), pass("form", callbacks)])
+/** Sends what waits on this device. */
+export async function flushOutbox(): Promise<void> {
+  await Promise.all([flush("json"), flush("form")])
 }

@@ -17,7 +17,7 @@ export function createPlainSending(chat: OpenChat, { track }: Uploads) {
     sendPlainText: (content: string, options: SendOptions) =>
       post({
         body: { type: "text", content, ...wireFields(options), ...paidPostFields(options.access) },
-        idemKey: options.idemKey,
+        idemKey: options.sendId,
       }),
 
     sendPlainPoll: (content: string, poll: object, access?: PostAccess | null) =>

@@ -1,28 +1,35 @@
 import type { Message } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
-import { ApiError } from "@/core/net/api.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+import { ApiError, newSendId } from "@/core/net/api.ts"
 import { encryptPayload } from "@/core/vault/chat-keys.ts"
-import { openFile, sealFile } from "@/core/vault/file-sealer.ts"
-import { storeMedia } from "@/core/vault/media-vault.ts"
+import { sealFile } from "@/core/vault/file-sealer.ts"
 import { mapMessage } from "../shared/decode.ts"
-import { type ChatMessage, hasServerId } from "../shared/message.ts"
-import { isViewOnce } from "../shared/preview-text.ts"
+import { dropUnsent } from "../shared/drafts.ts"
+import { type ChatMessage, hasServerId, type MessagePayload } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
-import { claimSend, releaseSend, withClaim } from "./claims.ts"
-import { type Letter, letters, type WrittenLetter } from "./letters.ts"
 import { addCopy, changeMessage, removeMessages, sendIdOf } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
-import { announceSends, callOff, isOutboxRefusal, NOT_SENT, resendOutboxItem, sendInOrder } from "./outbox.ts"
-import {
-  type OutboxItem,
-  outboxFile,
-  outboxItem,
-  outboxList,
-  outboxPatch,
-  outboxPut,
-  outboxRemove,
-} from "./outbox-store.ts"
+import { callOff, closeItem, isOutboxRefusal, NOT_SENT, openItem, sendItem, tellRefused, withClaim } from "./outbox.ts"
+import { isMine, type OutboxItem, outboxItem, outboxList, outboxPatch, outboxPut } from "./outbox-store.ts"
+import { uploadCancelled } from "./resumable-upload.ts"
 import { formFields } from "./wire-fields.ts"
+
+/** What a message is sealed from. */
+export interface Letter {
+  payload: MessagePayload
+  /** As JSON has them. */
+  fields: Record<string, unknown>
+  /** The plain file. */
+  blob?: Blob
+}
+
+interface WrittenLetter extends Letter {
+  /** Milliseconds since 1970; the outbox sends in this order. */
+  at: number
+  /** What the list shows of it. */
+  copy: ChatMessage
+}
 
 /** A file on its way, which can be called off. */
 export interface Upload {
@@ -31,7 +38,15 @@ export interface Upload {
   report(done: number): void
 }
 
-const newClientId = () => Math.random().toString(36).slice(2) + Date.now().toString(36)
+/**
+ * What the outbox doesn't have yet, by send id: it waits for the chat's key, or its file is being sealed. It outlives the
+ * screen of its chat, which may be closed and opened again meanwhile.
+ */
+export const letters = new Map<string, WrittenLetter>()
+onAccountWipe(() => letters.clear())
+
+/** Files go into the outbox in the order in which they were sent. */
+const inTurn = runSerial()
 
 let lastMoment = 0
 /** Milliseconds since 1970, never the same twice: the outbox sends in this order. */
@@ -40,10 +55,18 @@ function nextMoment(): number {
   return lastMoment
 }
 
-/** Messages of sealed chats on their way out. Each shows its copy at once, and that stays until the server's takes its place. */
+/** Nothing of a chat that is gone may still go out, or be missed when the person signs out. */
+export async function forgetSends(chatId: number): Promise<void> {
+  for (const [clientId, { copy }] of letters) if (copy.chat_id === chatId) letters.delete(clientId)
+  dropUnsent(chatId)
+  for (const item of await outboxList(chatId)) if (isMine(item)) await callOff(item)
+}
+
+/**
+ * Messages of sealed chats on their way out: sealed and put into the outbox with the press, which sends them. Each shows
+ * its copy at once, and that stays until the server's takes its place.
+ */
 export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
-  // Sealing takes its time, and the words have to stay in order.
-  const inTurn = runSerial()
   let topic: number | null = null
 
   const localId = (clientId: string) => `tmp-${clientId}`
@@ -83,6 +106,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
 
   const dropCopy = (clientId: string) => {
     letters.delete(clientId)
+    dropUnsent(chat.id, clientId)
     chat.change((list) => removeMessages(list, ({ id }) => id === localId(clientId)))
   }
   const drop = async (clientId: string) => {
@@ -90,96 +114,64 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     await callOff({ chat_id: chat.id, client_id: clientId })
   }
 
-  const seal = async (clientId: string, letter: WrittenLetter, upload?: Upload): Promise<OutboxItem> => {
-    const { at, payload, fields, blob } = letter
-    const key = await keys.require()
+  /** Seals a letter into the outbox. With the chat's key at hand a text is there before anything is waited for. */
+  const seal = async (clientId: string, { at, payload, fields, blob, copy }: WrittenLetter, upload?: Upload) => {
+    const key = chat.store.getState().chatKey ?? (await keys.require())
     upload?.report(0.05)
     const file = blob && (await sealFile(key, blob, upload?.stop.signal))
     upload?.report(0.3)
+    // Taken back meanwhile.
+    if (!letters.has(clientId)) throw uploadCancelled()
     const content = encryptPayload(key, payload)
     const body = { type: "e2e", content, key_version: Math.max(key.version, 1), client_id: clientId, ...fields }
-    const head = { client_id: clientId, chat_id: chat.id, sender_id: letter.copy.sender_id, at }
-    return file
-      ? { ...head, kind: "form", fields: formFields(body), file, mime: blob.type }
+    const head = { client_id: clientId, chat_id: chat.id, sender_id: copy.sender_id, at }
+    const item: OutboxItem = file
+      ? { ...head, kind: "form", fields: formFields(body), file, mime: blob.type, plain: blob }
       : { ...head, kind: "json", body }
+    const stored = outboxPut(item)
+    letters.delete(clientId)
+    dropUnsent(chat.id, clientId)
+    await stored
+    return item
   }
 
-  /** The item of the outbox. What is not there yet is sealed and put there first: from then on it can't be lost. */
   const takeItem = async (clientId: string, upload?: Upload): Promise<OutboxItem> => {
     const letter = letters.get(clientId)
-    if (letter) {
-      const item = await seal(clientId, letter, upload)
-      await outboxPut(item)
-      letters.delete(clientId)
-      return item
-    }
+    if (letter) return seal(clientId, letter, upload)
     const stored = await outboxItem(chat.id, clientId)
     if (!stored) throw new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
     if (stored.refused) await outboxPatch(stored, { refused: undefined })
-    return { ...stored, refused: undefined, file: await outboxFile(stored) }
+    return { ...stored, refused: undefined }
   }
 
-  /** Every open view of the chat puts the server's message in the copy's place. */
-  const settle = async (clientId: string, row: Message): Promise<void> => {
-    const copy = findSent(clientId)
-    const file = copy && !isViewOnce(copy) && copy.localBlob
-    announceSends.onSent({ chat_id: chat.id, client_id: clientId }, row)
-    // So that the sender never downloads the own file: the server may hold it for the others only.
-    if (file) await storeMedia(row.id, file, file.type, chat.id)
-  }
-
-  /** One try. Answers the server's message; null when another try runs already. */
-  const attempt = async (clientId: string, upload?: Upload): Promise<Message | null> => {
-    let claimed = false
-    let queued = false
-    const onSent = (row: Message) => settle(clientId, row)
-    const take = async () => {
-      claimed = await claimSend(clientId)
-      return claimed ? takeItem(clientId, upload) : null
-    }
+  /** One try. Returns the server's message. */
+  const attempt = async (clientId: string, upload?: Upload): Promise<Message> => {
+    let item: OutboxItem | undefined
     try {
-      const item = await (upload ? take() : inTurn(take))
-      if (!item) return null
-      queued = true
-      if (item.kind === "json") return await sendInOrder(item, onSent)
+      item = await (upload ? inTurn(() => takeItem(clientId, upload)) : takeItem(clientId))
       const onProgress = (done: number) => upload?.report(0.3 + 0.7 * done)
-      return await resendOutboxItem(item, onSent, { stop: upload?.stop, onProgress })
+      return await sendItem(item, { stop: upload?.stop, onProgress })
     } catch (error) {
       if (upload?.stop.signal.aborted) {
         await drop(clientId)
         throw error
       }
       const sent = findSent(clientId)
-      if (sent && hasServerId(sent)) {
+      if (item && sent && hasServerId(sent)) {
         // Only the answer was lost: the socket has told of the message.
-        await onSent(sent)
-        await outboxRemove({ chat_id: chat.id, client_id: clientId })
+        await closeItem(item, sent.id)
         return sent
       }
-      const netFail = queued && !isOutboxRefusal(error)
+      const netFail = item !== undefined && !isOutboxRefusal(error)
       changeCopy(clientId, { pending: false, failed: (error as Error).message || NOT_SENT, netFail })
       // The chat may have been closed and opened again since.
-      if (!netFail) announceSends.onRefused({ chat_id: chat.id, client_id: clientId }, error as Error)
+      if (!item) tellRefused({ chat_id: chat.id, client_id: clientId }, error as Error)
       throw error
-    } finally {
-      if (claimed) releaseSend(clientId)
     }
   }
-
-  /** The plain file of an item that has one. */
-  const openItem = async (item: OutboxItem): Promise<Blob | undefined> => {
-    const file = item.kind === "form" && (await outboxFile(item))
-    return file ? openFile(await keys.require(), file, item.mime || "application/octet-stream") : undefined
-  }
-
-  /** It was delivered; only the answer was lost. */
-  const finish = (item: OutboxItem, id: number) =>
-    // Whoever sends it at this moment hears the answer.
-    withClaim(item.client_id, async () => {
-      const file = item.fields?.once ? undefined : await openItem(item)
-      if (file) await storeMedia(id, file, file.type, chat.id)
-      await outboxRemove(item)
-    })
+  /** A file is sent by one tab at a time. */
+  const attemptAlone = (clientId: string, upload?: Upload) =>
+    upload ? withClaim(clientId, () => attempt(clientId, upload)) : attempt(clientId)
 
   return {
     setTopic(id: number | null) {
@@ -187,19 +179,25 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     },
 
     /** `more`: what the copy shows beside its payload. */
-    async send(letter: Letter, more: Partial<ChatMessage> = {}, upload?: Upload): Promise<ChatMessage> {
+    async send(
+      letter: Letter,
+      {
+        more = {},
+        upload,
+        sendId = newSendId(),
+      }: { more?: Partial<ChatMessage>; upload?: Upload; sendId?: string } = {},
+    ): Promise<ChatMessage> {
       if (!chat.isSealed) throw new ApiError("Ключ чата недоступен", { status: 409 })
-      const clientId = newClientId()
       const at = nextMoment()
-      const copy = localCopy(clientId, at, { payload: letter.payload, topic_id: topic, ...more })
-      letters.set(clientId, { ...letter, at, copy, fields: { ...letter.fields, topic_id: topic ?? undefined } })
+      const copy = localCopy(sendId, at, { payload: letter.payload, topic_id: topic, ...more })
+      letters.set(sendId, { ...letter, at, copy, fields: { ...letter.fields, topic_id: topic ?? undefined } })
       show(copy)
-      return mapMessage((await attempt(clientId, upload))!, chat.store.getState().chatKey)
+      return mapMessage((await attemptAlone(sendId, upload))!, chat.store.getState().chatKey)
     },
 
     async retry(clientId: string, upload?: Upload): Promise<void> {
       changeCopy(clientId, { pending: true, failed: null, netFail: false })
-      await attempt(clientId, upload)
+      await attemptAlone(clientId, upload)
     },
 
     removeLocal(id: number | string) {
@@ -216,11 +214,12 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     async restoreWaiting(): Promise<void> {
       for (const { copy } of letters.values()) if (copy.chat_id === chat.id) show(copy)
       for (const item of await outboxList(chat.id)) {
-        const { client_id: clientId, sender_id, at, fields, body, refused } = item
-        if (sender_id !== chat.app().user.id) continue
+        const { client_id: clientId, at, fields, body, refused } = item
+        if (!isMine(item)) continue
         const known = findSent(clientId)
         if (known) {
-          if (hasServerId(known)) finish(item, known.id).catch(() => {})
+          // It was delivered; only the answer was lost. Whoever sends it at this moment hears the answer.
+          if (hasServerId(known)) withClaim(clientId, () => closeItem(item, known.id)).catch(() => {})
           continue
         }
         const wire = { ...fields, ...body } as Record<string, string | undefined>

@@ -49,7 +49,7 @@ export function createSending(chat: OpenChat, { send, retry }: SealedSend, { tra
     const fields = { ...wireFields(media), ephemeral: media.ephemeral, ...place, once }
     const file = blob.type === mime ? blob : new Blob([blob], { type: mime })
     const meta = once ? { once } : place
-    await send({ payload, fields, blob: file }, { localBlob: file, meta, ...quoteOf(media) }, upload)
+    await send({ payload, fields, blob: file }, { more: { localBlob: file, meta, ...quoteOf(media) }, upload })
   }
 
   const actions: Sends = {
@@ -78,7 +78,7 @@ export function createSending(chat: OpenChat, { send, retry }: SealedSend, { tra
     },
 
     sendCard: (payload, fields = {}) =>
-      send({ payload, fields: { ...fields } }, fields.poll && { poll: emptyPoll(fields.poll) }),
+      send({ payload, fields: { ...fields } }, { more: fields.poll && { poll: emptyPoll(fields.poll) } }),
 
     async sendPayment({ note = "", ...payment }) {
       if (chat.isSealed) await send({ payload: { t: "vlm", note, ...payment }, fields: {} }).catch(() => {})
@@ -100,7 +100,7 @@ export function createSending(chat: OpenChat, { send, retry }: SealedSend, { tra
     sendSealedText: (text: string, options: SendOptions) =>
       send(
         { payload: { t: "text", text, preview: options.preview ?? undefined }, fields: wireFields(options) },
-        quoteOf(options),
+        { more: quoteOf(options), sendId: options.sendId },
       ),
   }
 }

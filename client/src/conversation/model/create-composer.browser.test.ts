@@ -2,9 +2,11 @@ import type { Chat } from "@contract/chat.ts"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createStore } from "zustand/vanilla"
 import { raise } from "@/core/base/window-events.ts"
+import { resetAccountMemory } from "@/core/base/wipe.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
+import { ApiError } from "@/core/net/api.ts"
 import type { Conversation, SendOptions } from "../engine/conversation.ts"
-import { addToDraft, getDraft, getDraftReply, setDraft, setDraftReply } from "../shared/drafts.ts"
+import { addToDraft, getDraft, getDraftReply, getUnsent, setDraft, setDraftReply } from "../shared/drafts.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { createComposer } from "./create-composer.ts"
 
@@ -13,15 +15,17 @@ const message = (id: number | string, text: string, more: object = {}) =>
   ({ id, sender_id: 2, type: "e2e", meta: {}, payload: { t: "text", text }, ...more }) as ChatMessage
 const seconds = (ago: number) => new Date(Date.now() - ago * 1000).toISOString()
 
+const closes: (() => void)[] = []
+
 /** A chat whose engine answers when the test says so. */
 function open(record: Partial<Chat>, { messages = [] as ChatMessage[], loading = false, loadError = false } = {}) {
   const chat = { id: 5, name: "Чат", ...record } as Chat
   const engine = createStore(() => ({ messages, loading, loadError, hasMore: false }))
-  const sent: { text: string; options?: SendOptions; fail: (reason?: string) => Promise<void> }[] = []
+  const sent: { text: string; options?: SendOptions; fail: (reason?: string, status?: number) => Promise<void> }[] = []
   const take = (text: string, options?: SendOptions) =>
     new Promise<void>((_, reject) => {
-      const fail = async (reason = "Нет соединения с сервером") => {
-        reject(new Error(reason))
+      const fail = async (reason = "Нет соединения с сервером", status?: number) => {
+        reject(new ApiError(reason, { status }))
         await vi.advanceTimersByTimeAsync(0)
       }
       sent.push({ text, options, fail })
@@ -43,6 +47,7 @@ function open(record: Partial<Chat>, { messages = [] as ChatMessage[], loading =
     followBottom() {},
   })
   const close = composer.start()
+  closes.push(close)
   const say = (text: string) => {
     composer.changeComposerText(text)
     composer.submitComposer()
@@ -54,7 +59,10 @@ beforeEach(() => {
   localStorage.clear()
   vi.useFakeTimers()
 })
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  for (const close of closes.splice(0)) close()
+  vi.useRealTimers()
+})
 
 test("a post that failed comes back whole: a second try must not go out free for all", async () => {
   const chat = { type: "channel", adult: true, my_role: "admin" } as const
@@ -71,10 +79,10 @@ test("a post that failed comes back whole: a second try must not go out free for
   const again = open(chat, { messages })
   again.composer.submitComposer()
   // With the same key the server posts it once, whatever became of the first try.
-  const { idemKey } = sent[0]!.options!
+  const { sendId } = sent[0]!.options!
   expect(again.sent[0]).toMatchObject({
     text: "Платный пост",
-    options: { replyToId: 7, access: { price: 3 }, idemKey },
+    options: { replyToId: 7, access: { price: 3 }, sendId },
   })
   expect([again.state().text, getDraft(5)]).toEqual(["", ""])
 })
@@ -128,12 +136,69 @@ test("an edit leaves the draft alone, and a failed one can be gone on with, also
   expect([again.state().edited, again.state().text]).toEqual([null, "черновик "])
 
   again.composer.startEdit(messages[0]!)
+  again.composer.changeComposerText("другой текст")
   again.composer.submitComposer()
   again.composer.changeComposerText("черновик, дальше")
   await again.sent[0]!.fail()
   expect([again.state().edited, again.state().text]).toEqual([null, "черновик, дальше"])
   again.composer.submitComposer()
-  expect([again.state().edited?.id, again.state().text]).toEqual([9, "старый текст"])
+  expect([again.state().edited?.id, again.state().text]).toEqual([9, "другой текст"])
+  // Only its answer was lost.
+  again.close()
+  const saved = open({ type: "direct" }, { messages: [message(9, "другой текст")] })
+  expect([saved.state().edited, saved.state().text, getUnsent(5)]).toEqual([null, "", []])
+})
+
+test("the draft below an edit comes back after the answer that ended the edit", () => {
+  const messages = [message(7, "вопрос"), message(9, "старый текст")]
+  const { composer, state, close } = open({ type: "direct" }, { messages })
+  composer.changeComposerText("черновик")
+  composer.startEdit(messages[1]!)
+  composer.startReply(messages[0]!)
+  expect([state().edited, state().replyTarget?.id, state().text]).toEqual([null, 7, "старый текст"])
+  composer.changeComposerText("ответ")
+  close()
+  const again = open({ type: "direct" }, { messages })
+  expect([again.state().replyTarget?.id, again.state().text]).toEqual([7, "ответ"])
+  again.composer.submitComposer()
+  expect([again.state().replyTarget, again.state().text]).toEqual([null, "черновик"])
+})
+
+test("a text that was on its way to a bot when the app was closed is in the field again, under its key", async () => {
+  const { sent, say, state, close } = open({ type: "bot" })
+  say("Помогите")
+  expect([state().text, getDraft(5)]).toEqual(["", ""])
+  close()
+  // As a new page finds it.
+  resetAccountMemory()
+  expect(getDraft(5)).toBe("Помогите")
+  const again = open({ type: "bot" })
+  expect(again.state().text).toBe("Помогите")
+  again.composer.submitComposer()
+  expect(again.sent[0]!.options?.sendId).toBe(sent[0]!.options?.sendId)
+  // A refusal would be repeated under the same key.
+  await again.sent[0]!.fail("Слишком длинное сообщение", 400)
+  again.composer.submitComposer()
+  expect(again.sent[1]).toMatchObject({ text: "Помогите" })
+  expect(again.sent[1]!.options?.sendId).not.toBe(sent[0]!.options?.sendId)
+})
+
+test("a group's message names whom it mentions and whom it answers", () => {
+  const person = (id: number, username: string, more = {}) => ({ id, username, display_name: username, ...more })
+  const members = [person(ME, "anna"), person(2, "Boris_77"), person(3, "vera"), person(4, "helper", { is_bot: true })]
+  const question = message(7, "вопрос")
+  const mentionsOf = (text: string, type: Chat["type"] = "group", answered?: ChatMessage) => {
+    const { composer, say, sent, close } = open({ type, members }, { messages: [question] })
+    if (answered) composer.startReply(answered)
+    say(text)
+    close()
+    return sent[0]!.options?.mentions
+  }
+  expect(mentionsOf("@vera, @boris_77! и снова @Vera")).toEqual([3, 2])
+  expect(mentionsOf("@anna @helper @ver x@vera @veranda @vera_")).toBeUndefined()
+  expect(mentionsOf("@vera", "group", question)).toEqual([3, 2])
+  expect(mentionsOf("@boris_77", "group", question)).toEqual([2])
+  expect(mentionsOf("@vera", "direct")).toBeUndefined()
 })
 
 test("an answer given back by a notification joins what is typed", () => {

@@ -4,15 +4,29 @@ import { createStore, type StoreApi } from "zustand/vanilla"
 import { listen } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
-import { type ApiError, newIdempotencyKey } from "@/core/net/api.ts"
+import { type ApiError, newSendId } from "@/core/net/api.ts"
+import { isAnswered } from "@/core/net/one-effect.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation, ConversationState, SendOptions } from "../engine/conversation.ts"
-import { getUnsent, setUnsent, type Unsent } from "../engine/unsent.ts"
 import { isBotOrChannel, isChatAdmin } from "../shared/chat-rights.ts"
 import { STICKER_PREFIX } from "../shared/copy-text.ts"
-import { getDraft, getDraftReply, setDraft, setDraftReply } from "../shared/drafts.ts"
+import {
+  currentDraft,
+  dropUnsent,
+  getDraft,
+  getUnsent,
+  giveBack,
+  keepUnsent,
+  layDraftAside,
+  onGivenBack,
+  putUnsent,
+  setDraft,
+  setDraftReply,
+  type Unsent,
+} from "../shared/drafts.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { previewText } from "../shared/preview-text.ts"
+import { mentionIds } from "./mentions.ts"
 import { slowModeLeft } from "./slow-mode.ts"
 
 const TYPING_STOP_MS = 1500
@@ -55,25 +69,15 @@ interface ComposerOptions {
   followBottom: () => void
 }
 
-/** Of the chats that are open, by id: a send may fail after its chat was closed and opened again. */
-const takers = new Map<number, () => void>()
-
 export function createComposer({ app, chat, conversation, toast, followBottom }: ComposerOptions): Composer {
   const { chatId } = conversation
-  const store = createStore<ComposerState>(() => ({
-    text: getDraft(chatId),
-    replyTarget: null,
-    edited: null,
-    access: null,
-  }))
+  const store = createStore<ComposerState>(() => ({ text: "", replyTarget: null, edited: null, access: null }))
   const { getState: get, setState: set } = store
   const field: Composer["field"] = { current: null }
+  /** The send id of what was put into the field. Null once the person has changed it: then it is something new. */
+  let key: string | null = null
   /** The reply that the draft was written to; its message may still be on its way. */
-  let draftReply = getDraftReply(chatId)
-  /** Whether the person changed the text since it was last put into the field. */
-  let touched = false
-  /** What is in the field since it failed to go out. It stays stored until the person goes on with it. */
-  let failed: Unsent | undefined
+  let draftReply: number | null = null
   let typing: ReturnType<typeof setTimeout> | undefined
   let focusing: ReturnType<typeof setTimeout> | undefined
 
@@ -96,31 +100,6 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     typing = setTimeout(stopTyping, TYPING_STOP_MS)
   }
 
-  const setReply = (replyTarget: ChatMessage | null) => {
-    draftReply = null
-    set({ replyTarget })
-    setDraftReply(chatId, replyTarget?.id)
-  }
-
-  /** Its text stays where the draft is stored: leaving the edit brings it back. */
-  const endEdit = () => {
-    touched = false
-    set({ edited: null, text: getDraft(chatId) })
-    bringBack()
-  }
-
-  const takeFailed = () => {
-    const taken = failed
-    failed = undefined
-    if (taken) {
-      setUnsent(
-        chatId,
-        getUnsent(chatId).filter(({ key }) => key !== taken.key),
-      )
-    }
-    return taken
-  }
-
   /** Messages around it are loaded, and it isn't there. */
   const isGone = (id: number) => {
     const { messages, loading, loadError, hasMore } = conversation.getState()
@@ -128,65 +107,86 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     return !hasMore || messages.some((message) => hasServerId(message) && message.id < id)
   }
 
-  /** The oldest of what failed, once nothing that the person wrote since then is in its way. */
-  function bringBack() {
-    const { text: typed, edited: editing, replyTarget, access: chosen } = get()
-    if (editing) return
-    for (const unsent of getUnsent(chatId)) {
-      const { text, edited: id, reply, access = null } = unsent
-      // The new text of a message that was deleted meanwhile can only become a new message.
-      const edited = id && !isGone(id) ? conversation.getState().messages.find((message) => message.id === id) : null
-      const isThere = !edited && !touched && typed === text
-      // A draft that an edit covers stays stored, and comes back after it.
-      const isFree = !replyTarget && !chosen && (!typed.trim() || (edited && !touched))
-      if (edited === undefined || !(isThere || isFree)) continue
-      failed = unsent
-      touched = false
-      set({ text, edited, access })
-      if (edited) return
-      setDraft(chatId, text)
-      setDraftReply(chatId, reply)
-      draftReply = reply ?? null
-      return findDraftReply()
+  /** What the person wrote or chose is the draft from now on. An edit leaves the draft as it is. */
+  const change = (patch: Partial<ComposerState>) => {
+    set(patch)
+    const { text, edited, replyTarget } = get()
+    if (edited) return
+    if (key) dropUnsent(chatId, key)
+    key = null
+    if (patch.replyTarget !== undefined) draftReply = null
+    setDraft(chatId, text)
+    setDraftReply(chatId, draftReply ?? replyTarget?.id)
+  }
+
+  const dropReply = () => {
+    draftReply = null
+    set({ replyTarget: null })
+    setDraftReply(chatId, null)
+  }
+  /** The answered message may come with the history, or be gone. */
+  const findDraftReply = () => {
+    if (draftReply === null) return
+    const { messages, loading, loadError } = conversation.getState()
+    const replyTarget = messages.find(({ id }) => id === draftReply)
+    if (replyTarget) {
+      draftReply = null
+      set({ replyTarget })
+    } else if (!loading && !loadError && messages.length > 0) dropReply()
+  }
+
+  /** Puts the draft into the field. An edit that didn't arrive covers it, once its message is loaded. */
+  const fill = () => {
+    const { messages } = conversation.getState()
+    for (const { key: id, text, edited } of getUnsent(chatId)) {
+      const message = messages.find((one) => one.id === edited)
+      if (message?.payload.text === text) dropUnsent(chatId, id)
+      else if (message) {
+        key = id
+        return set({ text, edited: message, replyTarget: null })
+      }
+      // The message was deleted meanwhile: its new text can only become a new one.
+      else if (edited && isGone(edited)) putUnsent(chatId, { key: id, text })
     }
+    const draft = currentDraft(chatId)
+    key = draft.key ?? newSendId()
+    draftReply = draft.reply ?? null
+    set({ text: draft.text, edited: null, replyTarget: null, ...(draft.key && { access: draft.access ?? null }) })
+    findDraftReply()
+  }
+  /** Fills it anew, unless the person is busy with it. */
+  const refill = () => {
+    const { text, edited, replyTarget, access } = get()
+    if (!edited && !replyTarget && !access && (key || !text.trim())) fill()
   }
 
-  const giveBack = (text: string, error: unknown, { key, ...more }: Omit<Unsent, "text">) => {
-    const isAnswered = Boolean((error as ApiError).status)
-    setUnsent(chatId, [...getUnsent(chatId), { key: isAnswered ? newIdempotencyKey() : key, text, ...more }])
-    const take = takers.get(chatId)
-    if (take) take()
-    // The chat list tells of it.
-    else if (!more.edited && !getDraft(chatId)) setDraft(chatId, text)
-  }
-
-  const send = async (text: string, options: SendOptions, key = newIdempotencyKey()) => {
-    followBottom()
+  /** Kept until it has arrived: neither a failure nor a closed app may lose it. */
+  const hand = async (unsent: Unsent, send: () => Promise<unknown>) => {
+    keepUnsent(chatId, unsent)
     try {
-      await conversation.sendText(text, { ...options, idemKey: key })
+      await send()
+      dropUnsent(chatId, unsent.key)
     } catch (error) {
       tellFailure(toast, error)
       // In an encrypted chat the message stays in the list, with a way to send it again.
-      const { replyToId: reply, access } = options
-      if (isBotOrChannel(chat())) giveBack(text, error, { key, reply, access })
+      if (!unsent.edited && !isBotOrChannel(chat())) return
+      // The server would repeat a refusal.
+      giveBack(chatId, unsent, isAnswered(error as ApiError) ? newSendId() : unsent.key)
     }
   }
 
-  const saveEdit = async (message: ChatMessage, text: string) => {
-    takeFailed()
-    endEdit()
-    try {
-      await conversation.editMessage(message, text)
-    } catch (error) {
-      tellFailure(toast, error)
-      giveBack(text, error, { key: newIdempotencyKey(), edited: Number(message.id) })
-    }
-  }
-
-  /** The server can't read who is answered. */
-  const mentionsFor = (replyTarget: ChatMessage | null) => {
-    const sender = chat().type === "group" ? replyTarget?.sender_id : undefined
-    return sender && sender !== app.getState().user.id ? [sender] : undefined
+  /** The server can't read who is meant. */
+  const mentionsFor = (text: string, replyTarget: ChatMessage | null) => {
+    const { type, members = [] } = chat()
+    if (type !== "group") return undefined
+    const me = app.getState().user.id
+    const ids = mentionIds(
+      text,
+      members.filter(({ id, is_bot }) => id !== me && !is_bot),
+    )
+    const answered = replyTarget?.sender_id
+    if (answered && answered !== me && !ids.includes(answered)) ids.push(answered)
+    return ids.length > 0 ? ids : undefined
   }
 
   const replyOptions: Composer["replyOptions"] = () => {
@@ -210,33 +210,19 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   }
 
   const changeComposerText = (text: string) => {
-    touched = true
-    set({ text })
-    if (!get().edited) {
-      takeFailed()
-      setDraft(chatId, text)
-    }
+    change({ text })
     markTyping()
-  }
-
-  /** The answered message may come with the history, or be gone. */
-  function findDraftReply() {
-    if (draftReply === null) return
-    const { messages, loading, loadError } = conversation.getState()
-    const replyTarget = messages.find(({ id }) => id === draftReply)
-    if (replyTarget) {
-      draftReply = null
-      set({ replyTarget })
-    } else if (!loading && !loadError && messages.length > 0) setReply(null)
   }
 
   const follow = (state: ConversationState, old: ConversationState) => {
     findDraftReply()
     const { replyTarget } = get()
-    if (replyTarget && hasServerId(replyTarget) && isGone(replyTarget.id)) setReply(null)
-    // The message that a failed edit belongs to may have come with the history.
-    if (old.loading && !state.loading) bringBack()
+    if (replyTarget && hasServerId(replyTarget) && isGone(replyTarget.id)) dropReply()
+    // The message that an edit belongs to may have come with the history.
+    if (old.loading && !state.loading) refill()
   }
+
+  fill()
 
   return {
     ...store,
@@ -246,27 +232,26 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     takePostAccess,
     checkSlowMode,
 
-    startReply(message) {
-      set({ edited: null })
-      setReply(message)
+    startReply(replyTarget) {
+      // The field keeps the text of an edit that this ends. The draft below it comes back afterwards.
+      if (get().edited) layDraftAside(chatId, newSendId())
+      change({ edited: null, replyTarget })
       focus()
     },
 
     startEdit(message) {
-      setReply(null)
-      touched = false
-      failed = undefined
-      set({ edited: message, text: message.payload.text ?? "" })
+      key = newSendId()
+      set({ edited: message, replyTarget: null, text: message.payload.text ?? "" })
       focusSoon()
     },
 
     cancelReplyOrEdit() {
       if (get().edited) {
-        takeFailed()
-        endEdit()
+        if (key) dropUnsent(chatId, key)
+        fill()
       } else {
-        setReply(null)
-        bringBack()
+        change({ replyTarget: null })
+        refill()
       }
     },
 
@@ -284,34 +269,38 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       const text = typed.trim()
       if (!text || (!edited && checkSlowMode())) return
       stopTyping()
-      if (edited) return void saveEdit(edited, text)
-      const access = takePostAccess()
-      const options = { ...replyOptions(), mentions: mentionsFor(replyTarget), silent, access }
-      touched = false
-      set({ text: "" })
-      setDraft(chatId, "")
-      setReply(null)
-      void send(text, options, takeFailed()?.key)
-      bringBack()
+      const sendId = key ?? newSendId()
+      if (edited) {
+        void hand({ key: sendId, text, edited: Number(edited.id) }, () => conversation.editMessage(edited, text))
+      } else {
+        followBottom()
+        const access = takePostAccess()
+        const options = { ...replyOptions(), mentions: mentionsFor(text, replyTarget), silent, access, sendId }
+        const unsent = { key: sendId, text, reply: options.replyToId, access }
+        void hand(unsent, () => conversation.sendText(text, options))
+        setDraft(chatId, "")
+        setDraftReply(chatId, null)
+      }
+      fill()
     },
 
     sendSticker(id) {
       const { replyTarget } = get()
       const options = replyOptions()
-      setReply(null)
+      if (replyTarget) change({ replyTarget: null })
       followBottom()
       conversation.sendText(STICKER_PREFIX + id, options).catch((error) => {
         tellFailure(toast, error)
-        if (isBotOrChannel(chat()) && replyTarget && !get().replyTarget) setReply(replyTarget)
+        if (isBotOrChannel(chat()) && replyTarget && !get().replyTarget) change({ replyTarget })
       })
     },
 
     start() {
-      bringBack()
-      findDraftReply()
-      takers.set(chatId, bringBack)
+      refill()
       const stops = [
         conversation.subscribe(follow),
+        // Its request may have begun before this chat was closed and opened again.
+        onGivenBack(refill),
         listen("vm:focus-composer", () => {
           const { text, edited } = get()
           const draft = getDraft(chatId)
@@ -321,7 +310,6 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
         }),
       ]
       return () => {
-        if (takers.get(chatId) === bringBack) takers.delete(chatId)
         for (const stop of stops) stop()
         clearTimeout(focusing)
         stopTyping()

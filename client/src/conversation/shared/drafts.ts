@@ -1,25 +1,115 @@
+import type { PostAccess } from "@contract/message.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
+import { getAccountId, getCachedUser } from "@/core/net/session.ts"
 
+/** What left the message field and may not have arrived: a new message, or the new text of an old one. */
+export interface Unsent {
+  /** The send's id over all tries: whatever became of them, the server takes it once. */
+  key: string
+  text: string
+  /** Id of the message that it changes. */
+  edited?: number
+  /** Id of the message that it answers. */
+  reply?: number
+  access?: PostAccess | null
+}
+
+// The account's wipe removes everything that begins like this.
 const textKey = (chatId: number) => `vm_draft_${chatId}`
 const replyKey = (chatId: number) => `vm_draft_reply_${chatId}`
+const unsentKey = (chatId: number) => `vm_draft_unsent_${chatId}`
 
-/** What a full disk didn't take. */
-const unsaved = new Map<number, string>()
-onAccountWipe(() => unsaved.clear())
+/** What a full disk didn't take, by key. */
+const unsaved = new Map<string, string>()
+/** What this page is sending: it is in nobody's way, but must outlive a closed page. */
+const onTheWay = new Set<string>()
+onAccountWipe(() => {
+  unsaved.clear()
+  onTheWay.clear()
+})
 
-export const getDraft = (chatId: number): string => unsaved.get(chatId) ?? readKey(textKey(chatId)) ?? ""
+const read = (key: string) => unsaved.get(key) ?? readKey(key)
+function write(key: string, value: string | null) {
+  // Another account may have signed in in another tab.
+  const isMine = (getCachedUser()?.id ?? null) === getAccountId()
+  if (isMine && writeKey(key, value)) unsaved.delete(key)
+  else unsaved.set(key, value ?? "")
+}
+
+function listOf(chatId: number): Unsent[] {
+  try {
+    const kept = JSON.parse(read(unsentKey(chatId)) || "[]") as Unsent[]
+    return Array.isArray(kept) ? kept : []
+  } catch {
+    return []
+  }
+}
+const writeList = (chatId: number, unsent: Unsent[]) =>
+  write(unsentKey(chatId), unsent.length ? JSON.stringify(unsent) : null)
+
+/** What waits to be gone on with, oldest first. */
+export const getUnsent = (chatId: number): Unsent[] => listOf(chatId).filter(({ key }) => !onTheWay.has(key))
+
+/** Adds it, or puts it in the place of what had that key. */
+export function putUnsent(chatId: number, unsent: Unsent, old = unsent.key): void {
+  const all = listOf(chatId)
+  const at = all.findIndex(({ key }) => key === old)
+  writeList(chatId, at < 0 ? [...all, unsent] : all.with(at, unsent))
+}
+
+/** To be called before its request: a page that is closed meanwhile loses nothing. */
+export function keepUnsent(chatId: number, unsent: Unsent): void {
+  onTheWay.add(unsent.key)
+  putUnsent(chatId, unsent)
+}
+
+/** It has arrived, or the person has gone on with it. Without a key: everything of the chat. */
+export function dropUnsent(chatId: number, key?: string): void {
+  const all = listOf(chatId)
+  const rest = key === undefined ? [] : all.filter((unsent) => unsent.key !== key)
+  if (rest.length < all.length) writeList(chatId, rest)
+  if (key !== undefined) onTheWay.delete(key)
+}
+
+const listeners = new Set<() => void>()
+/** Calls back when something didn't arrive. */
+export function onGivenBack(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+/** It didn't arrive. `next`: the key of the next try. */
+export function giveBack(chatId: number, unsent: Unsent, next: string): void {
+  putUnsent(chatId, { ...unsent, key: next }, unsent.key)
+  onTheWay.delete(unsent.key)
+  for (const listener of listeners) listener()
+}
+
+/** The text as it was typed or, while nothing is, the oldest message that came back. */
+export function currentDraft(chatId: number): Omit<Unsent, "key"> & { key?: string } {
+  const text = read(textKey(chatId)) ?? ""
+  const back = text ? undefined : getUnsent(chatId).find(({ edited }) => edited === undefined)
+  return back ?? { text, reply: getDraftReply(chatId) ?? undefined }
+}
+
+export const getDraft = (chatId: number): string => currentDraft(chatId).text
 
 /** Kept as typed; a blank text removes it. */
-export function setDraft(chatId: number, text: string): void {
-  if (writeKey(textKey(chatId), text.trim() ? text : null)) unsaved.delete(chatId)
-  else unsaved.set(chatId, text)
+export const setDraft = (chatId: number, text: string) => write(textKey(chatId), text.trim() ? text : null)
+
+/** Another text takes the field; this one comes back after it. */
+export function layDraftAside(chatId: number, key: string): void {
+  const text = read(textKey(chatId))
+  if (text) putUnsent(chatId, { key, text, reply: getDraftReply(chatId) ?? undefined })
+  setDraft(chatId, "")
 }
 
 /** Below what is typed there already. */
 export function addToDraft(chatId: number, text: string): void {
-  const typed = getDraft(chatId)
+  const { key, text: typed } = currentDraft(chatId)
   setDraft(chatId, typed ? `${typed}\n${text}` : text)
+  if (key) dropUnsent(chatId, key)
 }
 
 /** Id of the message that the draft answers. */

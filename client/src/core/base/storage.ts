@@ -23,11 +23,17 @@ export function writeKey(key: string, value: string | null, area: Area = "localS
   }
 }
 
+export function findKeys(pattern: RegExp): string[] {
+  try {
+    return Object.keys(localStorage).filter((key) => pattern.test(key))
+  } catch {
+    return []
+  }
+}
+
 /** Removes every key that the pattern fits. */
 export function dropKeys(pattern: RegExp): void {
-  try {
-    for (const key of Object.keys(localStorage)) if (pattern.test(key)) localStorage.removeItem(key)
-  } catch {}
+  for (const key of findKeys(pattern)) writeKey(key, null)
 }
 
 export function readJson<T>(key: string): T | null {

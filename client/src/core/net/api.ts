@@ -67,6 +67,9 @@ export function newIdempotencyKey(): string {
   return globalThis.crypto.randomUUID?.() ?? bytesToHex(randomBytes(16))
 }
 
+/** Names one message over all tries to send it: the server takes it once. */
+export const newSendId = () => Math.random().toString(36).slice(2) + Date.now().toString(36)
+
 function largestFile(form: FormData): number {
   return Math.max(0, ...[...form.values()].map((value) => (typeof value === "string" ? 0 : value.size)))
 }

@@ -3,8 +3,8 @@ import { type ApiError, newIdempotencyKey } from "./api.ts"
 /** Of these the person said no to a question on the way: the request itself may have been carried out before. */
 const DECLINED = ["PASSWORD_CANCELLED", "STAFF_CANCELLED"]
 
-/** "Too often" (429) tells nothing of the try before it either. */
-const isAnswered = ({ status = 0, code = "" }: Partial<ApiError>) =>
+/** The server has decided. "Too often" (429) tells nothing of the try before it either. */
+export const isAnswered = ({ status = 0, code = "" }: Partial<ApiError>) =>
   status > 0 && status < 500 && status !== 429 && !DECLINED.includes(code)
 
 /**

@@ -1,6 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
 import { notifyBridge } from "../native/native.ts"
-import { api } from "../net/api.ts"
+import { api, newSendId } from "../net/api.ts"
 import { encryptPayload, fetchChatKey } from "../vault/chat-keys.ts"
 
 declare global {
@@ -12,7 +12,7 @@ declare global {
 
 async function send(chat: Chat | undefined, text: string) {
   if (!chat || chat.type === "channel") throw new Error("no chat to answer in")
-  const client_id = Math.random().toString(36).slice(2) + Date.now().toString(36)
+  const client_id = newSendId()
   let body: Record<string, unknown> = { type: "text", content: text, client_id }
   if (chat.type !== "bot") {
     const key = await fetchChatKey(chat)

@@ -200,7 +200,7 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
   /** What a person who is signed in needs, whatever the state of the chat list. */
   function serveUser() {
     const getChats = () => getState().chats
-    return [driveOutbox(getChats), installQuickReply(getChats)]
+    return [driveOutbox(store), installQuickReply(getChats)]
   }
 
   function serveSession() {
