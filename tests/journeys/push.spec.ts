@@ -4,9 +4,9 @@ import { openPushService } from "../harness/push-service.ts"
 
 test("a message reaches somebody who has no window of the app open", async ({ context, page, person, service }) => {
   const pushes = await openPushService()
-  await context.grantPermissions(["notifications"])
-  // No browser gives out subscriptions here.
+  // The tests' browser gives out no subscriptions and shows no notifications.
   await page.addInitScript((subscription) => {
+    Object.defineProperty(Notification, "permission", { get: () => "granted" })
     PushManager.prototype.subscribe = async () => subscription as unknown as PushSubscription
   }, pushes.subscription("phone"))
   const devTools = await context.newCDPSession(page)
@@ -18,6 +18,8 @@ test("a message reaches somebody who has no window of the app open", async ({ co
   )
   await devTools.send("ServiceWorker.enable")
 
+  await page.goto("/")
+  await page.evaluate(() => navigator.serviceWorker.ready)
   const { user, ...anna } = await newPerson(service.origin, { name: "Анна" })
   const subscribed = page.waitForResponse("/api/push/token")
   await signIn(page, anna)
@@ -29,17 +31,18 @@ test("a message reaches somebody who has no window of the app open", async ({ co
   await boris.getByRole("textbox", { name: "Сообщение" }).fill("Привет!")
   await boris.keyboard.press("Enter")
   await expect.poll(() => pushes.received).toHaveLength(1)
-  const data = JSON.stringify(pushes.received[0]!.payload)
-  await devTools.send("ServiceWorker.deliverPushMessage", {
-    origin: service.origin,
-    registrationId: await registration,
-    data,
-  })
-  const shown = () =>
-    page.evaluate(async () => {
-      const worker = await navigator.serviceWorker.ready
-      return (await worker.getNotifications()).map(({ title, body }) => [title, body])
+
+  const worker = context.serviceWorkers()[0]!
+  await worker.evaluate(() => {
+    const shown = new Promise((resolve) => {
+      ServiceWorkerRegistration.prototype.showNotification = async (...notice) => resolve(notice)
     })
-  await expect.poll(shown).toEqual([["Борис Ли", "Новое сообщение"]])
+    Object.assign(globalThis, { shown })
+  })
+  const data = JSON.stringify(pushes.received[0]!.payload)
+  const registrationId = await registration
+  await devTools.send("ServiceWorker.deliverPushMessage", { origin: service.origin, registrationId, data })
+  const shown = await worker.evaluate(() => (globalThis as { shown?: unknown }).shown)
+  expect(shown).toMatchObject(["Борис Ли", { body: "Новое сообщение" }])
   await pushes.close()
 })
