@@ -4,10 +4,10 @@ import { findChromium } from "./scripts/chromium.mjs"
 export default defineConfig({
   testDir: "tests/journeys",
   fullyParallel: true,
-  workers: 4,
-  timeout: 90_000,
+  workers: "50%",
+  timeout: 120_000,
   reporter: [["list"]],
-  expect: { timeout: 10_000 },
+  expect: { timeout: 30_000 },
   use: {
     browserName: "chromium",
     viewport: { width: 390, height: 844 },

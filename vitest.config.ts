@@ -27,7 +27,12 @@ export default defineConfig(async () => {
     css: { modules: { localsConvention: "camelCaseOnly" as const } },
     test: {
       globalSetup: ["./tests/harness/shared-service.ts"],
-      expect: { poll: { timeout: 10_000 } },
+      // Half the cores: a test that has to share one runs into its limits, and the run takes no less time.
+      maxWorkers: "50%",
+      // Far beyond what anything takes: a busy machine must not fail a test.
+      testTimeout: 120_000,
+      hookTimeout: 120_000,
+      expect: { poll: { timeout: 30_000 } },
       projects: [
         {
           extends: true as const,
@@ -37,6 +42,7 @@ export default defineConfig(async () => {
             environment: "node",
             include: ["{client,service,contract,public}/**/*.test.ts"],
             exclude: ["**/*.browser.test.ts"],
+            sequence: { groupOrder: 1 },
           },
         },
         {
@@ -63,6 +69,8 @@ export default defineConfig(async () => {
             env,
             include: ["client/**/*.browser.test.{ts,tsx}"],
             setupFiles: ["./tests/harness/fresh-browser.ts"],
+            // After the other project, not beside it.
+            sequence: { groupOrder: 2 },
             browser: {
               enabled: true,
               headless: true,

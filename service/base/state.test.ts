@@ -3,7 +3,6 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, expect, test, vi } from "vitest"
-import { derivePasswordKeys } from "../../client/src/core/base/crypto.ts"
 import type { RecoveryCodeReply } from "../../contract/auth.ts"
 import { newPerson } from "../../tests/harness/people.ts"
 import { openState } from "./state.ts"
@@ -35,8 +34,7 @@ test("whatever was answered outlives a kill in the middle of the work", async ()
   const headers = { Authorization: `Bearer ${anna.tokens.access_token}`, "Content-Type": "application/json" }
   // Repeated under its key, a request must not be carried out again by the next run.
   const newCode = async (origin: string) => {
-    const { authKey } = await derivePasswordKeys(anna.password, anna.salt)
-    const body = JSON.stringify({ auth_key: authKey })
+    const body = JSON.stringify({ auth_key: anna.authKey })
     const request = { method: "POST", headers: { ...headers, "Idempotency-Key": "one" }, body }
     return (await (await fetch(`${origin}/api/auth/recovery-code`, request)).json()) as RecoveryCodeReply
   }

@@ -18,7 +18,9 @@ const subscribe = (person: Person, name: string) =>
 /** What has come to the browsers since the last look, once as much has come. */
 async function news(count: number) {
   await expect.poll(() => pushes.received.length).toBe(count)
-  return pushes.received.splice(0).map(({ to, payload }) => ({ to, ...payload }))
+  // They go out side by side.
+  const all = pushes.received.splice(0).sort((a, b) => a.to.localeCompare(b.to))
+  return all.map(({ to, payload }) => ({ to, ...payload }))
 }
 
 test("a new message notifies its readers' browsers by the sender's or the group's name, and says no more", async () => {
@@ -40,8 +42,8 @@ test("a new message notifies its readers' browsers by the sender's or the group'
   await anna.say(chat)
   const notice = { title: "Анна", body: "Новое сообщение", data: { chat_id: chat.id, silent: false } }
   expect(await news(2)).toEqual([
-    { to: "phone", ...notice },
     { to: "computer", ...notice },
+    { to: "phone", ...notice },
   ])
 
   // A dead subscription is used once more and never again.
@@ -58,7 +60,7 @@ test("a new message notifies its readers' browsers by the sender's or the group'
   await anna.say(group)
   expect(await news(1)).toEqual([{ to: "clara", body: "Новое сообщение", data: { chat_id: group.id, silent: true } }])
   await clara.say(group, { mentions: [boris.id] })
-  expect((await news(2)).map(({ to, title }) => [to, title]).sort()).toEqual([
+  expect((await news(2)).map(({ to, title }) => [to, title])).toEqual([
     ["anna", "Дача"],
     ["computer", "Дача"],
   ])

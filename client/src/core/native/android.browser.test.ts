@@ -75,12 +75,12 @@ test("the back button leaves the app only when no view takes it", async () => {
   document.body.classList.add("vm-locked")
   shell.raise("App", "backButton", { canGoBack: true })
   document.body.classList.remove("vm-locked")
-  await vi.waitFor(() => expect(shell.callsOf("App.minimizeApp")).toHaveLength(1))
+  await expect.poll(() => shell.callsOf("App.minimizeApp")).toHaveLength(1)
   expect(back).toHaveBeenCalledTimes(1)
 
   shell.answer("App.minimizeApp", new Error("not possible"))
   shell.raise("App", "backButton", { canGoBack: false })
-  await vi.waitFor(() => expect(shell.callsOf("App.exitApp")).toHaveLength(1))
+  await expect.poll(() => shell.callsOf("App.exitApp")).toHaveLength(1)
 })
 
 test.each<[string, object | Error, boolean]>([

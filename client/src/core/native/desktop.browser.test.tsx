@@ -81,7 +81,7 @@ async function notifications(props: { unread?: number; activeId?: number } = {})
     (now?: typeof props) => useDesktopNotifications({ chats, unread: 0, activeId: null, on, user, ...props, ...now }),
     { initialProps: {} },
   )
-  await vi.waitFor(() => expect(handlers.size).toBeGreaterThan(0))
+  await expect.poll(() => handlers.size).toBeGreaterThan(0)
   raise("vm:notify-text", true)
   raise("vm:quiet-hours", {})
   shell.calls.length = 0
@@ -128,7 +128,7 @@ test("what is read needs no notice, here or on another device", async () => {
   expect(shell.calls).toEqual([])
   focused = false
   message(1, { silent: true })
-  await vi.waitFor(() => expect(Notice.shown[0]?.options.silent).toBe(true))
+  await expect.poll(() => Notice.shown[0]?.options.silent).toBe(true)
   emit("message:read", { chat_id: 1, user_id: user.id })
   expect(texts()).toEqual([])
   // Read while the notice was being made.
@@ -143,16 +143,16 @@ test("what is read needs no notice, here or on another device", async () => {
 test("hidden text never shows, nor the sender, not even before the server has said so", async () => {
   await api("/api/privacy", { method: "PATCH", body: { notify_text: "hide", quiet_from: "00:00", quiet_to: "23:59" } })
   const { unmount } = await renderHook(() => useDesktopNotifications({ chats, unread: 0, activeId: null, on, user }))
-  await vi.waitFor(() => expect(handlers.size).toBeGreaterThan(0))
+  await expect.poll(() => handlers.size).toBeGreaterThan(0)
   message(2, { mention_all: true })
   message(4)
-  await vi.waitFor(() => expect(texts()).toEqual(["Vellomirk: Новое сообщение", "Vellomirk: Новое уведомление"]))
+  await expect.poll(() => texts()).toEqual(["Vellomirk: Новое сообщение", "Vellomirk: Новое уведомление"])
   raise("vm:notify-text", true)
   message(1)
-  await vi.waitFor(() => expect(texts()).toContain("Аня: привет"))
+  await expect.poll(() => texts()).toContain("Аня: привет")
   raise("vm:notify-text", false)
   message(1)
-  await vi.waitFor(() => expect(texts()).not.toContain("Аня: привет"))
+  await expect.poll(() => texts()).not.toContain("Аня: привет")
   await unmount()
 })
 
@@ -162,10 +162,10 @@ test("a service's notice opens its page, any other its chat", async () => {
   listen("vm:open-chat", (id) => opened.push(id))
   const { unmount } = await notifications()
   message(4, { buttons: [{ url: "https://a.example" }, { url: "/p/shop/market" }] })
-  await vi.waitFor(() => expect(Notice.shown).toHaveLength(1))
+  await expect.poll(() => Notice.shown).toHaveLength(1)
   Notice.shown[0]?.onclick?.()
   message(1)
-  await vi.waitFor(() => expect(Notice.shown).toHaveLength(1))
+  await expect.poll(() => Notice.shown).toHaveLength(1)
   Notice.shown[0]?.onclick?.()
   expect([opened, shell.callsOf("show").length, Notice.shown]).toEqual([["market", 1], 2, []])
   await unmount()
@@ -193,7 +193,7 @@ test("a call's notice ends with the call", async () => {
 test("the badge follows the unread count", async () => {
   const { rerender, unmount } = await notifications()
   for (const unread of [7, 100, 0, 5]) await rerender({ unread })
-  await vi.waitFor(() => expect(shell.callsOf("setBadge")).toHaveLength(4))
+  await expect.poll(() => shell.callsOf("setBadge")).toHaveLength(4)
   await unmount()
   expect(shell.callsOf("setBadge")).toEqual([
     [7, expect.stringMatching(/^data:image\/png/)],
@@ -208,7 +208,7 @@ test("the window takes the keyboard back after a system dialog", async () => {
   shell.calls.length = 0
   expect(window.confirm("?")).toBe(false)
   expect(systemConfirm).toHaveBeenCalledWith("?")
-  await vi.waitFor(() => expect(shell.callsOf("refocus")).toHaveLength(1))
+  await expect.poll(() => shell.callsOf("refocus")).toHaveLength(1)
   const { rerender, unmount } = await renderHook((on?: boolean) => useFrameGuard(on), { initialProps: true })
   await rerender(false)
   await rerender(true)

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { afterEach, beforeEach, expect, test } from "vitest"
 import { installPhoneShell } from "../../../../tests/fakes/phone-shell.ts"
 import { listen } from "../base/window-events.ts"
 
@@ -51,7 +51,7 @@ test.each([
   ["from further in", 30, 80, 0, []],
 ])("a swipe %s", async (_, x, dx, dy, result) => {
   expect(swipe(x, dx, dy)).toEqual(result)
-  await vi.waitFor(() => expect(window.__vmIosEdgeBack).not.toBe(true))
+  await expect.poll(() => window.__vmIosEdgeBack).not.toBe(true)
 })
 
 test.each([

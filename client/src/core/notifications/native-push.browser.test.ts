@@ -48,7 +48,7 @@ test("however often somebody signs in, a token is sent once and hands the shell 
 
   const fetches = vi.spyOn(window, "fetch")
   shell.raise("PushNotifications", "registration", { value: "token-1" })
-  await vi.waitFor(() => expect(shell.callsOf("NotifyBridge.setup")).toHaveLength(1))
+  await expect.poll(() => shell.callsOf("NotifyBridge.setup")).toHaveLength(1)
   expect(shell.callsOf("NotifyBridge.setup")).toEqual([{ key: expect.stringMatching(/./), base: getBase() }])
   const bodies = fetches.mock.calls.map(([, init]) => JSON.parse(String(init?.body ?? "null")))
   expect(bodies).toEqual([{ token: "token-1", platform: "android", caps: ["nmsg"] }])
@@ -66,7 +66,7 @@ test.each<[string, object, [string, unknown][]]>([
   ["the message of a reminder", { type: "reminder", chat_id: "5", msg_id: "77" }, [["vm:open-chat", 5]]],
 ])("a tap opens %s, once", async (_, data, events) => {
   shell.raise("PushNotifications", "pushNotificationActionPerformed", { notification: { data } })
-  await vi.waitFor(() => expect(opened).toEqual(events))
+  await expect.poll(() => opened).toEqual(events)
   if ("msg_id" in data) expect(setPendingJump).toHaveBeenCalledExactlyOnceWith(5, 77)
 })
 
@@ -76,5 +76,5 @@ test("the end of a call stops its ring, unless another call rings here", async (
   shell.raise("PushNotifications", "pushNotificationReceived", end)
   stop()
   shell.raise("PushNotifications", "pushNotificationReceived", end)
-  await vi.waitFor(() => expect(shell.callsOf("IncomingCall.endRing")).toEqual([{ chatId: "5", callId: "c" }]))
+  await expect.poll(() => shell.callsOf("IncomingCall.endRing")).toEqual([{ chatId: "5", callId: "c" }])
 })

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from "vitest"
+import { afterEach, expect, test } from "vitest"
 import { cdp } from "vitest/browser"
 import { applyAppearance, loadSettings } from "./appearance.ts"
 import "../ui/tokens.css"
@@ -40,7 +40,7 @@ test("the system's theme is followed until another is chosen", async () => {
   applyAppearance({ theme: "system", mediaStorage: "device" })
   expect(page.dataset.theme).toBeUndefined()
   await setSystem("light")
-  await vi.waitFor(() => expect(page.dataset.theme).toBe("light"))
+  await expect.poll(() => page.dataset.theme).toBe("light")
   applyAppearance({ theme: "dark", mediaStorage: "device" })
   await setSystem("dark")
   await setSystem("light")

@@ -34,7 +34,8 @@ test("yes, no, Escape and the backdrop answer a question; one that is displaced 
   expect(await last).toBe(false)
 
   const beside = askText({})
-  await vi.waitFor(() => document.querySelector<HTMLElement>(".sheet-backdrop")!.click())
+  await expect.poll(() => document.querySelector(".sheet-backdrop")).not.toBeNull()
+  document.querySelector<HTMLElement>(".sheet-backdrop")!.click()
   expect(await beside).toBeNull()
 })
 

@@ -215,7 +215,7 @@ test("a picture zooms about the point, pinches without a jump, and settles withi
   const onZoom = (zoomed: boolean) => void told.push(zoomed)
   const screen = await render(<Viewer src={square("red")} onZoom={onZoom} />)
   const image = () => screen.container.querySelector("img")!
-  await vi.waitFor(() => expect(image().naturalWidth).toBe(300))
+  await expect.poll(() => image().naturalWidth).toBe(300)
   const scale = () => new DOMMatrix(image().style.transform).a
   const left = () => new DOMMatrix(image().style.transform).e
   const rest = image().getBoundingClientRect()

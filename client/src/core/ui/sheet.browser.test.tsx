@@ -40,9 +40,9 @@ test.each([
   const hand = fingers(screen.getByText("Лист").element())
   hand.down(0)
   hand.move(travel)
-  await vi.waitFor(() => expect(offset()).toBe(at))
+  await expect.poll(() => offset()).toBe(at)
   hand.up(travel)
-  await vi.waitFor(() => expect(sheet() !== null).toBe(open))
+  await expect.poll(() => sheet() !== null).toBe(open)
 })
 
 test("a pull presses nothing and can be taken back; scrolled text and inputs never pull", async () => {
@@ -53,7 +53,7 @@ test("a pull presses nothing and can be taken back; scrolled text and inputs nev
   hand.down(0)
   hand.move(100)
   hand.move(-20)
-  await vi.waitFor(() => expect(offset()).toBe(0))
+  await expect.poll(() => offset()).toBe(0)
   hand.up(-20)
   row.click()
   expect(onPress).not.toHaveBeenCalled()
@@ -109,13 +109,13 @@ test("the focus stays in the topmost sheet and returns where it was", async () =
   const next = screen.getByRole("button", { name: "Дальше" })
   const button = next.element() as HTMLButtonElement
   button.disabled = true
-  await vi.waitFor(() => expect(document.body).toHaveFocus())
+  await expect.poll(() => document.body).toHaveFocus()
   button.disabled = false
   await userEvent.keyboard("{Shift>}{Tab}{/Shift}")
   await expect.element(next).toHaveFocus()
   await userEvent.keyboard("{Enter}")
   const second = screen.getByRole("dialog", { name: "Второй" })
-  await vi.waitFor(() => expect(second.element()).toContainElement(document.activeElement as HTMLElement))
+  await expect.poll(() => second.element().contains(document.activeElement)).toBe(true)
   await userEvent.keyboard("{Escape}")
   await expect.element(menu).toHaveFocus()
 })
@@ -153,7 +153,7 @@ test("what waits for a free screen runs when the last overlay is gone; a lock on
   await sleep(60)
   expect(run).not.toHaveBeenCalled()
   await screen.unmount()
-  await vi.waitFor(() => expect(run).toHaveBeenCalledOnce())
+  await expect.poll(() => run).toHaveBeenCalledOnce()
   whenScreenFree(run)
   expect(run).toHaveBeenCalledTimes(2)
   expect(cancelled).not.toHaveBeenCalled()

@@ -147,7 +147,7 @@ test("a quoted message is walked to, until it is there, gone or the walk is stop
 
   const walk = tools.findMessage(100)
   next()
-  await vi.waitFor(() => expect(tools.getState().walk).toMatchObject({ label: "Ищем сообщение", loaded: 1 }))
+  await expect.poll(() => tools.getState().walk).toMatchObject({ label: "Ищем сообщение", loaded: 1 })
   next()
   await walk
   expect(list.jumpTo).toHaveBeenCalledExactlyOnceWith(100)

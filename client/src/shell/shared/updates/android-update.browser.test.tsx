@@ -43,7 +43,7 @@ test("a new package is downloaded from the mirror of the moment, with the leave 
   let finish = (_: unknown) => {}
   shell.answer("AppUpdate.downloadAndInstall", () => new Promise((resolve) => (finish = resolve)))
   document.dispatchEvent(new Event("visibilitychange"))
-  await vi.waitFor(() => expect(shell.callsOf("AppUpdate.downloadAndInstall")).toHaveLength(1))
+  await expect.poll(() => shell.callsOf("AppUpdate.downloadAndInstall")).toHaveLength(1)
   shell.raise("AppUpdate", "progress", { percent: 41.7 })
   await expect.element(page.getByText("Скачиваем обновление… 42%")).toBeVisible()
   await expect.element(button("Закрыть")).not.toBeInTheDocument()

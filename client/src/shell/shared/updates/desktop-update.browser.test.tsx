@@ -45,7 +45,7 @@ test.each([
   ["error", "Сервер обновлений недоступен, попробуйте позже"],
 ])("the updater finds %s", async (state, told) => {
   await row().click()
-  await vi.waitFor(() => expect(shell.callsOf("checkUpdate")).toHaveLength(1))
+  await expect.poll(() => shell.callsOf("checkUpdate")).toHaveLength(1)
   shell.update({ state })
   await expect.element(page.getByText(told)).toBeVisible()
 })
@@ -53,6 +53,6 @@ test.each([
 test("the autostart switch shows what the shell made of it", async () => {
   const toggle = page.getByRole("switch", { name: "Запускать вместе с Windows" })
   await toggle.click()
-  await vi.waitFor(() => expect(shell.callsOf("setAutostart")).toEqual([[true]]))
+  await expect.poll(() => shell.callsOf("setAutostart")).toEqual([[true]])
   await expect.element(toggle).not.toBeChecked()
 })
