@@ -35,7 +35,11 @@ async function openTabs(person: Person): Promise<[Page, Page]> {
   return pair
 }
 
-const expire = (tab: Page) => tab.evaluate(() => core.session.saveSession({ access_token: "out.of.date" }))
+const expire = (tab: Page) =>
+  tab.evaluate(() => {
+    core.session.saveSession({ access_token: "out.of.date" })
+    localStorage.removeItem("vm_access_shared")
+  })
 
 function groupOf(person: Person, name: string) {
   const sealed_key = sealFor(person.identity.priv, person.user.identity_pub!, newKey())
@@ -62,7 +66,7 @@ function watch(path: string): Request[] {
 
 const keysOf = (requests: Request[]) => requests.map((request) => request.headers()["idempotency-key"])
 
-test("two tabs whose tokens ran out together refresh in turn, and nothing is lost or done twice", async () => {
+test("tabs that start together, or whose tokens ran out together, take one new token for all of them", async () => {
   const ann = await newPerson(mirrors[0]!)
   const [one, two] = await openTabs(ann)
   const refreshes = watch("/api/auth/refresh")
@@ -75,10 +79,15 @@ test("two tabs whose tokens ran out together refresh in turn, and nothing is los
     groupNames(two),
   ])
   expect((await groupNames(one)).sort()).toEqual(["A", "B"])
-  expect(refreshes).toHaveLength(2)
+  expect(refreshes).toHaveLength(1)
   // Refused and repeated: two posts for each group, each pair under one key.
   expect(posts).toHaveLength(4)
   expect(new Set(keysOf(posts)).size).toBe(2)
+
+  // A kill takes the browser back to a token that it stored minutes ago: each new one more would end the session.
+  const more = await Promise.all([browsers.openTab(one), browsers.openTab(one)])
+  await Promise.all(more.map(groupNames))
+  expect(refreshes).toHaveLength(1)
 })
 
 test("an answer lost on its way is fetched again, not the work done again", async () => {

@@ -36,13 +36,36 @@ function tell() {
   for (const listener of [...listeners]) listener(accessToken !== null)
 }
 
+const SHARED_KEY = "vm_access_shared"
+/**
+ * How long tabs share a new access token. A browser may write what they store to the disk only minutes later, and a kill
+ * takes them back to the refresh token there: by then the server must not have seen more than its successor.
+ */
+const SHARED_MS = 5 * 60_000
+
+/** The access token that another tab has got lately, for this one too; null without one. */
+export function takeSharedToken(): string | null {
+  const { token = "", at = 0 } = readJson<{ token?: string; at?: number }>(SHARED_KEY) ?? {}
+  const age = Date.now() - at
+  if (!token || token === accessToken || age < 0 || age > SHARED_MS) return null
+  if (accountOf({ access_token: token }) !== accountId) return null
+  accessToken = token
+  sessionId = getSessionId()
+  writeKey("vm_access", token, "sessionStorage")
+  tell()
+  return token
+}
+
 export function saveSession(session: SessionTokens): void {
   accessToken = session.access_token || null
   if (session.user) accountId = session.user.id
   if (session.refresh_token) localStorage.setItem("vm_refresh", session.refresh_token)
   if (session.session_id) localStorage.setItem("vm_sid", session.session_id)
   if (session.user) localStorage.setItem("vm_user", JSON.stringify(session.user))
-  if (session.refresh_token) sessionId = getSessionId()
+  if (session.refresh_token) {
+    sessionId = getSessionId()
+    writeKey(SHARED_KEY, accessToken && JSON.stringify({ token: accessToken, at: Date.now() }))
+  }
   if (accessToken) sessionStorage.setItem("vm_access", accessToken)
   else sessionStorage.removeItem("vm_access")
   tell()
@@ -53,7 +76,7 @@ export function clearSession(): void {
   accountId = null
   sessionId = null
   sessionStorage.removeItem("vm_access")
-  for (const key of ["vm_refresh", "vm_user", "vm_sid", "vm_chats_cache"]) localStorage.removeItem(key)
+  for (const key of ["vm_refresh", SHARED_KEY, "vm_user", "vm_sid", "vm_chats_cache"]) localStorage.removeItem(key)
   dropKeys(/^vm_draft_/)
   tell()
 }

@@ -15,6 +15,7 @@ import {
   isSignedIn,
   restartTab,
   saveSession,
+  takeSharedToken,
 } from "./session.ts"
 
 export const NO_CONNECTION = "Нет соединения с сервером"
@@ -193,6 +194,8 @@ async function refresh(): Promise<string | null> {
     atOnce = false
     const token = getRefreshToken()
     if (token === null) return null
+    const shared = takeSharedToken()
+    if (shared) return shared
     const answer = await postRefresh(token)
     if (answer === "moved") {
       atOnce = true
@@ -234,7 +237,7 @@ async function refresh(): Promise<string | null> {
 
 let refreshing: Promise<string | null> | null = null
 
-/** A fresh access token, or null. One refresh at a time, across all tabs. */
+/** A fresh access token, or null. One refresh at a time across all tabs, and its token is for all of them. */
 export function refreshSession(): Promise<string | null> {
   if (!refreshing && !isSignedIn()) return Promise.resolve(null)
   refreshing ??= withLock("vm-refresh", refresh).finally(() => {
