@@ -44,6 +44,27 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await expect(page.getByText("Анна Соколова")).toBeVisible()
 })
 
+test("who looks for the app in the middle of the form finds it again as it was", async ({ page }) => {
+  const getApp = page.getByRole("button", { name: "Скачать приложение" })
+  const login = page.getByLabel("Логин для входа")
+  const checked = page.waitForResponse("**/download/vellomirk.apk")
+  await page.goto("/?tab=register")
+  await checked
+  // Nothing is published.
+  await expect(getApp).toHaveCount(0)
+
+  await page.route("**/download/vellomirk.apk", (route) => route.fulfill({ status: 200 }))
+  await page.reload()
+  await login.fill("anna.secret")
+  await getApp.click()
+  await expect(page.getByText("Скачать для Android")).toBeVisible()
+  await page.goBack()
+  await expect(login).toHaveValue("anna.secret")
+  await getApp.click()
+  await page.getByRole("navigation").getByRole("button", { name: "Войти" }).click()
+  await expect(page.getByLabel("Логин", { exact: true })).toHaveValue("anna.secret")
+})
+
 test("the keyboard doesn't cover the field that is typed in", async ({ page }) => {
   await page.goto("/?tab=register")
   const field = page.getByLabel("Промокод")

@@ -1,6 +1,6 @@
 import type { PendingLogin } from "@contract/auth.ts"
 import type { User } from "@contract/user.ts"
-import { type CSSProperties, type FormEvent, useEffect, useRef, useState } from "react"
+import { type CSSProperties, type FormEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
 import { APP_NAME, LOGIN_CAPTCHA, REVIEW_MODE } from "@/core/base/config.ts"
 import { isDesktop, isNative } from "@/core/base/platform.ts"
@@ -16,6 +16,7 @@ import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { ApprovalBox } from "./entry/approval-box.tsx"
 import css from "./entry/auth.module.css"
 import { CaptchaWidget } from "./entry/captcha-widget.tsx"
+import { GetAppLink } from "./entry/get-app-link.tsx"
 import type { HumanProof } from "./entry/human-check-sheet.tsx"
 import { LoginFields } from "./entry/login-fields.tsx"
 import { type EntryForm, RegisterFields } from "./entry/register-fields.tsx"
@@ -44,6 +45,7 @@ const SHOWN_TABS = TABS.filter(({ shown }) => shown)
 
 interface Props {
   notice?: string
+  /** Looked at again whenever the screen comes back. */
   initialTab?: "login" | "register"
   onAuth: (user: User) => void
   onGetApp?: () => void
@@ -51,8 +53,8 @@ interface Props {
   onClose?: () => void
 }
 
-export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onClose }: Props) {
-  const [tab, setTab] = useState<Tab>(canRegister ? initialTab : "login")
+export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onClose }: Props) {
+  const [tab, setTab] = useState<Tab>("login")
   const [qrLink] = useState(() => (/^\/qr\/?$/.test(location.pathname) ? parseQrLogin(location.href) : null))
   const [form, setForm] = useState<EntryForm>(() => ({
     login: "",
@@ -148,10 +150,7 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
       const code = String((problem as { code?: unknown }).code ?? "")
       if (code.startsWith("HUMAN_")) proof.current = null
       if (code === "CAPTCHA_REQUIRED") setCaptchaAsked(true)
-      if (withCaptcha || code === "CAPTCHA_REQUIRED") {
-        setCaptcha("")
-        setCaptchaRun((n) => n + 1)
-      }
+      if (withCaptcha || code === "CAPTCHA_REQUIRED") setCaptchaRun((n) => n + 1)
       // The account is there, only its session did not begin: what is left is to sign in.
       if (newCode) {
         setNewCode(null)
@@ -202,9 +201,10 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
   const switchTo = (next: Tab) => {
     setTab(next)
     setError("")
-    // Its widget goes with the tab, and the next one starts unticked.
-    setCaptcha("")
   }
+  useLayoutEffect(() => {
+    if (initialTab) setTab(canRegister ? initialTab : "login")
+  }, [initialTab])
 
   const tabs = (
     <>
@@ -306,11 +306,7 @@ export function AuthScreen({ notice, initialTab = "login", onAuth, onGetApp, onC
       {content}
       <footer className={css.foot}>
         <p>Переписку можете прочитать только вы и ваши собеседники.</p>
-        {onGetApp && !newCode && (
-          <button type="button" className={css.link} disabled={busy} onClick={onGetApp}>
-            <Icon name="download" size={12} /> Скачать приложение для Android / iPhone
-          </button>
-        )}
+        {onGetApp && !newCode && <GetAppLink disabled={busy} onClick={onGetApp} />}
       </footer>
     </div>
   )

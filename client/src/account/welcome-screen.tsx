@@ -3,15 +3,19 @@ import { APP_NAME, APP_SCHEME, IOS_STORE_URL } from "@/core/base/config.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { Logo } from "@/core/ui/logo.tsx"
-import { apkUrl, downloadWindowsApp, useApkAvailable, useAvailable, WINDOWS_DOWNLOAD_PATH } from "./entry/downloads.ts"
+import {
+  apkUrl,
+  downloadWindowsApp,
+  onAndroid,
+  onIphone,
+  onWindows,
+  useApkAvailable,
+  useAvailable,
+  WINDOWS_DOWNLOAD_PATH,
+} from "./entry/downloads.ts"
 import { hasCasino, SiteBar } from "./entry/site-bar.tsx"
 import type { Invite } from "./shared/invite.ts"
 import css from "./welcome-screen.module.css"
-
-const agent = navigator.userAgent
-const iphone = /iphone|ipad|ipod/i.test(agent) || (navigator.platform === "MacIntel" && navigator.maxTouchPoints > 1)
-const android = /android/i.test(agent)
-const windows = /windows nt/i.test(agent)
 
 export function inviterName(invite: Invite | null): string {
   const name = invite?.contact ? invite.name : (readKey("vm_ref") ?? "")
@@ -74,7 +78,7 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
   const missing = useRef(false)
   missing.current = apk === false
 
-  const jumps = android && invite?.contact === true && inviter !== ""
+  const jumps = onAndroid && invite?.contact === true && inviter !== ""
   useEffect(() => {
     if (!jumps) return
     const timer = setTimeout(() => {
@@ -105,31 +109,31 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
         {invite && <Invitation invite={invite} />}
 
         <div className={css.choices}>
-          {!iphone && !android && setup !== false && (
+          {!onIphone && !onAndroid && setup !== false && (
             <Choice
               icon="windows"
               title="Скачать для Windows"
               sub="Windows 10 и 11 · обновляется само"
-              primary={windows}
+              primary={onWindows}
               onClick={downloadWindowsApp}
             />
           )}
-          {apk !== false && !iphone && (
+          {apk !== false && !onIphone && (
             <Choice
               icon="android"
               title="Скачать для Android"
               sub="APK · установка напрямую"
-              primary={!windows}
+              primary={!onWindows}
               href={apkUrl()}
               download="vellomirk.apk"
             />
           )}
-          {IOS_STORE_URL && (iphone || !android) && (
+          {IOS_STORE_URL && (onIphone || !onAndroid) && (
             <Choice
               icon="apple"
               title="Скачать для iPhone"
               sub="App Store · бесплатно"
-              primary={iphone}
+              primary={onIphone}
               href={IOS_STORE_URL}
               newWindow
             />
@@ -149,10 +153,10 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
           ))}
         </ul>
 
-        {android && apk !== false && (
+        {onAndroid && apk !== false && (
           <p className={css.note}>После скачивания откройте файл и разрешите установку — один раз.</p>
         )}
-        {iphone && IOS_STORE_URL && (
+        {onIphone && IOS_STORE_URL && (
           <p className={css.note}>Откроется App Store — нажмите «Загрузить». Обновления приходят оттуда же.</p>
         )}
       </main>
@@ -180,7 +184,7 @@ function Invitation({ invite: { name, contact } }: { invite: Invite }) {
           Найдите {handle} в поиске. В браузере {contact ? "чат откроется" : "он откроется"} сам.
         </li>
       </ol>
-      {android && (
+      {onAndroid && (
         <a className="btn outline block" href={`${APP_SCHEME}://c/${name}${contact ? "?ref=1" : ""}`}>
           У меня уже есть {APP_NAME} — открыть
         </a>

@@ -1,7 +1,9 @@
-import { useEffect, useState } from "react"
+import { Activity, useEffect, useRef, useState } from "react"
 import { inviteFromPath, shouldShowWelcome } from "@/account/shared/invite.ts"
 import { isNative } from "@/core/base/platform.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { AuthScreen, WelcomeScreen } from "@/screens.ts"
 
 /** How the person came here; read at the start, before the address changes. */
@@ -20,7 +22,7 @@ export function useEntry(signedIn: boolean) {
   const [{ invite: invited, register, welcome: welcomeFirst, ref }] = useState(() => readEntry(signedIn))
   const [invite, setInvite] = useState(invited)
   const [welcome, setWelcome] = useState(welcomeFirst)
-  const [tab, setTab] = useState<"login" | "register">(register || invited ? "register" : "login")
+  const [tab, setTab] = useState<"login" | "register" | undefined>(register || invited ? "register" : "login")
 
   useEffect(() => {
     if (ref !== null) {
@@ -50,19 +52,29 @@ export function SignedOut({ entry, notice, onAuth }: Props) {
     setTab(next)
     setWelcome(false)
   }
-  if (welcome) {
-    return <WelcomeScreen invite={invite} onContinue={() => goTo("login")} onRegister={() => goTo("register")} />
-  }
+  // Who looks for the app in the middle of a form finds it again as it was.
+  const formOpened = useRef(false)
+  formOpened.current ||= !welcome
+  useDismiss(LEVELS.screen, () => goTo(undefined), welcome && formOpened.current)
   const invited = invite ? `После входа откроется ${invite.contact ? "чат с " : ""}@${invite.name}` : ""
   return (
-    <AuthScreen
-      notice={notice || invited}
-      initialTab={tab}
-      onAuth={() => {
-        forget()
-        onAuth()
-      }}
-      onGetApp={isNative ? undefined : () => setWelcome(true)}
-    />
+    <>
+      {welcome && (
+        <WelcomeScreen invite={invite} onContinue={() => goTo("login")} onRegister={() => goTo("register")} />
+      )}
+      {formOpened.current && (
+        <Activity mode={welcome ? "hidden" : "visible"}>
+          <AuthScreen
+            notice={notice || invited}
+            initialTab={tab}
+            onAuth={() => {
+              forget()
+              onAuth()
+            }}
+            onGetApp={isNative ? undefined : () => setWelcome(true)}
+          />
+        </Activity>
+      )}
+    </>
   )
 }

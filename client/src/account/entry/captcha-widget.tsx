@@ -33,7 +33,10 @@ export function loadCaptcha(): Promise<void> {
   return loading
 }
 
-/** `onToken` gets an empty text when the token has run out. A used token needs a widget with another `key`. */
+/**
+ * `onToken` gets an empty text when the token has run out, or went with the widget: the next one starts unticked. A used
+ * token needs a widget with another `key`.
+ */
 export function CaptchaWidget({ onToken }: { onToken: (token: string) => void }) {
   const place = useRef<HTMLDivElement>(null)
   const current = useRef(onToken)
@@ -66,6 +69,7 @@ export function CaptchaWidget({ onToken }: { onToken: (token: string) => void })
     void show()
     return () => {
       gone = true
+      clear()
       try {
         if (id !== undefined) window.turnstile?.remove(id)
       } catch {}

@@ -1,6 +1,12 @@
 import { useEffect, useState } from "react"
 import { getBase, reprobeBases } from "@/core/net/mirrors.ts"
 
+const agent = navigator.userAgent
+export const onIphone =
+  /iphone|ipad|ipod/i.test(agent) || (navigator.platform === "MacIntel" && navigator.maxTouchPoints > 1)
+export const onAndroid = /android/i.test(agent)
+export const onWindows = /windows nt/i.test(agent)
+
 export const APK_DOWNLOAD_PATH = "/download/vellomirk.apk"
 export const WINDOWS_DOWNLOAD_PATH = "/download/win/Vellomirk-Setup.exe"
 
