@@ -1,4 +1,5 @@
 import "@/core/ui/tokens.css"
+import "@/core/ui/base.css"
 import "@/core/base/one-sound.ts"
 import "@/core/native/desktop.ts"
 import "@/shell/shared/updates/desktop-update.ts"

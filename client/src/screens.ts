@@ -40,7 +40,9 @@ export const SettingsScreen = lazyScreen(() =>
 )
 
 // Always there and unseen until something calls them.
-export const DeviceSetupHost = missing()
+export const DeviceSetupHost = lazyScreen(() =>
+  import("./shell/device-setup/device-setup-host.tsx").then((m) => m.DeviceSetupHost),
+)
 export const PasswordConfirmHost = lazyScreen(() =>
   import("./account/approvals/password-confirm-host.tsx").then((m) => m.PasswordConfirmHost),
 )

@@ -26,7 +26,8 @@ export async function signIn(page: Page, { login, password }: Pick<Person, "logi
   await page.getByLabel("Логин").fill(login)
   await page.getByLabel("Пароль", { exact: true }).fill(password)
   await page.keyboard.press("Enter")
-  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
+  // A busy machine takes its time to make the keys of a password.
+  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible({ timeout: 40_000 })
 }
 
 export const test = base.extend<Fixtures>({

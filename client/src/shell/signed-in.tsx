@@ -15,11 +15,9 @@ export function SignedIn({ onLoggedOut, ...shell }: AppShellProps & { onLoggedOu
   return (
     <AppProvider onLoggedOut={onLoggedOut}>
       <PushInit />
-      {DeviceSetupHost && (
-        <Unasked>
-          <DeviceSetupHost />
-        </Unasked>
-      )}
+      <Unasked>
+        <DeviceSetupHost />
+      </Unasked>
       <Unasked>
         <PasswordConfirmHost />
       </Unasked>

@@ -1,26 +1,23 @@
-import type { ReactNode } from "react"
 import { callKit } from "@/calls/shared/callkit.ts"
 import { noiseSuppressionSupported } from "@/calls/shared/noise-suppression.ts"
 import { isDesktop, isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
-import { CallKitRow, DeviceSetupHost, NoiseSuppressionRow, NotifyTextRow, QuietHoursRow } from "@/screens.ts"
+import { CallKitRow, NoiseSuppressionRow, NotifyTextRow, QuietHoursRow } from "@/screens.ts"
 
 const iosShell = isNative && runtimePlatform === "ios"
 
 export function NotificationsSection() {
-  const rows: ReactNode[] = [
-    (isDesktop || iosShell || DeviceSetupHost !== undefined) && <HostRow key="host" />,
-    callKit && CallKitRow && <CallKitRow key="callkit" />,
-    noiseSuppressionSupported() && NoiseSuppressionRow && <NoiseSuppressionRow key="noise" />,
-    NotifyTextRow && <NotifyTextRow key="text" />,
-    QuietHoursRow && <QuietHoursRow key="quiet" />,
-  ]
-  if (!rows.some(Boolean)) return null
   return (
     <>
       <h2 className="section-h">Уведомления и звонки</h2>
-      <div className="list">{rows}</div>
+      <div className="list">
+        <HostRow />
+        {callKit && CallKitRow && <CallKitRow />}
+        {noiseSuppressionSupported() && NoiseSuppressionRow && <NoiseSuppressionRow />}
+        {NotifyTextRow && <NotifyTextRow />}
+        {QuietHoursRow && <QuietHoursRow />}
+      </div>
     </>
   )
 }

@@ -19,8 +19,24 @@ export function webPushState(): WebPushState {
 export const sendPushToken = (body: PushTokenRequest): Promise<PushTokenReply> =>
   api<PushTokenReply>("/api/push/token", { method: "POST", body })
 
+/** False once a try to subscribe has failed: the permission alone brings no notifications. */
+export let webPushReached = true
+
+/** The browser's own push service may be out of reach; some browsers then never answer. */
+const SUBSCRIBE_MS = 20_000
+
 /** True when the server can reach this browser. Only with `ask` may it ask for permission. */
 export async function subscribeWebPush({ ask = false } = {}): Promise<boolean> {
+  let reached = false
+  try {
+    reached = await subscribe(ask)
+    return reached
+  } finally {
+    webPushReached = reached
+  }
+}
+
+async function subscribe(ask: boolean): Promise<boolean> {
   let state = webPushState()
   if (state === "default" && ask) state = await Notification.requestPermission()
   if (state !== "granted") return false
@@ -37,9 +53,9 @@ export async function subscribeWebPush({ ask = false } = {}): Promise<boolean> {
     await subscription.unsubscribe().catch(() => {})
     subscription = null
   }
-  subscription ??= await worker.pushManager.subscribe({
-    userVisibleOnly: true,
-    applicationServerKey: base64.dec(base64url.toStd(key)),
+  const options = { userVisibleOnly: true, applicationServerKey: base64.dec(base64url.toStd(key)) }
+  subscription ??= await withTimeout(worker.pushManager.subscribe(options), SUBSCRIBE_MS).catch((cause) => {
+    throw new Error("Служба уведомлений браузера не отвечает, попробуйте позже", { cause })
   })
   await sendPushToken({ token: JSON.stringify(subscription), platform: "web" })
   return true
