@@ -9,6 +9,13 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   const settings = page.getByRole("navigation").getByRole("button", { name: "Настройки" })
   const code = page.getByText(/^(\w{5}-){3}\w{5}$/)
 
+  // The tests' browser gives out no subscriptions.
+  await page.addInitScript(() => {
+    let permission: NotificationPermission = "default"
+    Object.defineProperty(Notification, "permission", { get: () => permission })
+    Notification.requestPermission = async () => (permission = "granted")
+    PushManager.prototype.subscribe = async () => ({ endpoint: "https://push.example/anna" }) as PushSubscription
+  })
   await page.goto("/")
   await button("Регистрация").click()
   await page.getByLabel("Имя (как вас видят другие)").fill("Анна Соколова")
@@ -30,7 +37,11 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await expect(code).toBeVisible()
   expect(await page.evaluate(() => localStorage.vm_refresh)).toBeUndefined()
   await button("Я сохранил код").click()
+  await button("Дальше").click()
+  await expect(page.getByText("2 из 5")).toBeVisible()
   await button("Пропустить").click()
+  await button("Включить уведомления").click()
+  await expect(page.getByText("Уведомления включены")).toBeVisible()
 
   await settings.click()
   await page.getByRole("button", { name: /^Выйти Только/ }).click()

@@ -75,3 +75,13 @@ test("a service worker that never starts is reported", async () => {
   await vi.advanceTimersByTimeAsync(8000)
   await result
 })
+
+test("a push service that never answers is reported", async () => {
+  allow("granted")
+  subscribe.mockReturnValueOnce(new Promise(() => {}))
+  vi.useFakeTimers()
+  const result = expect(subscribeWebPush()).rejects.toThrow("Служба уведомлений браузера не отвечает")
+  await vi.waitFor(() => expect(subscribe).toHaveBeenCalled())
+  await vi.advanceTimersByTimeAsync(20_000)
+  await result
+})
