@@ -169,9 +169,10 @@ test("a view counts when it is over, or a minute after the whole file went out",
   const broken = await boris.request("GET", path)
   await broken.body!.cancel()
   service.app.clock.advance(61_000)
-  expect(await bytesOf(await boris.request("GET", path))).toEqual(bytes)
+  // Not with `toEqual`: it looks at each of them for seconds.
+  expect(Buffer.compare(await bytesOf(await boris.request("GET", path)), bytes)).toBe(0)
   // The answer may have been lost.
-  expect(await bytesOf(await boris.request("GET", path))).toEqual(bytes)
+  expect(Buffer.compare(await bytesOf(await boris.request("GET", path)), bytes)).toBe(0)
   expect(anna.hears()).toEqual([])
   await boris.call("POST", `${path}/done`)
   expect(anna.hears()[0]).toMatchObject({ event: "message:once", payload: { user_id: boris.id } })
