@@ -198,7 +198,7 @@ function AndroidSheet({ update, onClose }: Props<AndroidUpdate>) {
   const [text, buttons] = steps[step]
   return (
     <Frame
-      title={`Вышла версия ${update.name}`}
+      title={titleOf(update)}
       text={text}
       failed={step === "error"}
       percent={step === "loading" ? percent : undefined}
