@@ -257,16 +257,6 @@ test("a large file goes on after a restart of the browser", async () => {
   expect(await lines(again)).toEqual(["📎 архив.zip…"])
   await shows(again, ["📎 архив.zip"], 60_000)
   expect(slices.length).toBeLessThan(60)
-  // Without the chat's key nothing can be had from the server: the sender keeps a copy.
-  const own = () =>
-    again.evaluate(() => {
-      const { messages } = window.talk.chat.getState()
-      return window.talk.download(messages[0]!, null).then(
-        ({ size }) => size,
-        () => 0,
-      )
-    })
-  await expect.poll(own, { timeout: 60_000 }).toBe(100 * 1_048_576)
   await openChat(boris.page, chatId)
   expect(await lines(boris.page)).toEqual(["📎 архив.zip"])
   await agree(again, boris.page)
@@ -276,6 +266,45 @@ test("a large file goes on after a restart of the browser", async () => {
   })
   expect(size).toBe(100 * 1_048_576)
 }, 180_000)
+
+test("files are in the outbox before the first one is sent, and go out in their order after a restart", async () => {
+  const { anna, boris, chatId } = await pair()
+  await offline(async () => {
+    await anna.evaluate(async () => {
+      const canvas = document.createElement("canvas")
+      canvas.width = 3000
+      canvas.height = 2000
+      canvas.getContext("2d")!.fillRect(0, 0, 1500, 2000)
+      const blob = await new Promise<Blob>((resolve) => canvas.toBlob((made) => resolve(made!), "image/png"))
+      const files = [window.talk.makeFile("1.zip", 5), window.talk.makeFile("2.zip", 1)]
+      for (let i = 0; i < 3; i++) files.push(new File([blob], `${i}.png`, { type: "image/png" }))
+      const album = { album: "a", caption: "" }
+      for (const [i, file] of files.entries()) {
+        window.talk.chat.sendFile(file, i < 2 ? {} : { ...album, album_i: i - 2 }).catch(() => {})
+      }
+    })
+    await anna.waitForFunction(() => window.talk.isSealed())
+    await anna.reload()
+  })
+  await openChat(anna, chatId)
+  const all = ["начали", "📎 1.zip", "📎 2.zip", "📷 Фото", "📷 Фото", "📷 Фото"]
+  await shows(boris, all, 30_000)
+  await shows(anna, all)
+  // Without the chat's key nothing can be had from the server: the sender keeps a copy.
+  const own = () =>
+    anna.evaluate(async () => {
+      const files = window.talk.chat.getState().messages.slice(1, 3)
+      const sizes = files.map((file) => window.talk.download(file, null).then(({ size }) => size))
+      return Promise.all(sizes).catch(() => null)
+    })
+  await expect.poll(own).toEqual([5 * 1_048_576, 1_048_576])
+  const photos = await boris.evaluate(() =>
+    window.talk.chat.getState().messages.flatMap(({ payload, meta }) => {
+      return payload.t === "image" ? [{ place: meta.album_i, name: payload.name, wide: payload.w! / payload.h! }] : []
+    }),
+  )
+  expect(photos).toEqual([0, 1, 2].map((i) => ({ place: i, name: `${i}.webp`, wide: 1.5 })))
+}, 90_000)
 
 test("without a network the kept history is shown, and what came since joins it", async () => {
   const { anna, boris, chatId } = await pair()
@@ -363,10 +392,15 @@ test("a photo arrives with its picture; called off, a file leaves nothing behind
     canvas.getContext("2d")!.fillRect(0, 0, 200, 400)
     const blob = await new Promise<Blob>((resolve) => canvas.toBlob((made) => resolve(made!), "image/png"))
     const photo = new File([blob], "море.png", { type: "image/png" })
-    await window.talk.chat.sendFile(photo, { caption: "море", ephemeral: true })
-    await window.talk.chat.sendFile(photo, { once: "image", album: "", caption: "тайна" })
+    // All at once: they go out in this order.
+    await Promise.all([
+      window.talk.chat.sendFile(photo, { caption: "море", ephemeral: true }),
+      window.talk.chat.sendFile(photo, { once: "image", album: "", caption: "тайна" }),
+    ])
     const unknown = new File(["?"], "тайна.heic", { type: "image/heic" })
-    return window.talk.chat.sendFile(unknown, { once: "image" }).catch(({ message }) => message)
+    const refusal = await window.talk.chat.sendFile(unknown, { once: "image" }).catch(({ message }) => message)
+    window.talk.chat.removeLocal(window.talk.ids().at(-1)!)
+    return refusal
   })
   expect(refused).toBe("Не удалось открыть картинку")
   await shows(boris, ["начали", "📷 море", "📷 Фото · один просмотр"])

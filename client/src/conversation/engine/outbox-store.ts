@@ -20,6 +20,8 @@ export interface OutboxItem {
   fields?: Record<string, string>
   /** Sealed with the chat's key. */
   file?: Blob
+  /** The file is as it was picked: what is sent of it is made when its turn comes. */
+  raw?: boolean
   /** Type of the plain file. */
   mime?: string
   /** The plain file, while the page has it: never stored. */

@@ -7,6 +7,7 @@ import { NO_CONNECTION } from "@/core/net/transport.ts"
 import { localChatKey } from "@/core/vault/chat-keys.ts"
 import { openFile } from "@/core/vault/file-sealer.ts"
 import { storeMedia } from "@/core/vault/media-vault.ts"
+import { makeReady } from "./make-ready.ts"
 import {
   isMine,
   type OutboxItem,
@@ -15,15 +16,10 @@ import {
   outboxItem,
   outboxList,
   outboxPatch,
+  outboxPut,
   outboxRemove,
 } from "./outbox-store.ts"
-import {
-  RESUMABLE_UPLOAD_MIN,
-  resumableUpload,
-  type UploadOptions,
-  uploadCancelled,
-  withLimit,
-} from "./resumable-upload.ts"
+import { RESUMABLE_UPLOAD_MIN, resumableUpload, uploadCancelled, withLimit } from "./resumable-upload.ts"
 
 // Everything sealed goes out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't
 // wait for files, which have a line of their own.
@@ -34,8 +30,14 @@ export const NOT_SENT = "Не отправлено"
 /** The server took the message once, and it was deleted since. */
 export const MESSAGE_GONE = "MESSAGE_GONE"
 
+export const fileLost = () => new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
+
 type SendName = Pick<OutboxItem, "chat_id" | "client_id">
-type SendControl = Pick<UploadOptions, "onProgress"> & { stop?: AbortController }
+interface SendControl {
+  stop?: AbortController
+  /** How far a file is, 0 to 1; below 0.3 it is being prepared. */
+  report?: (done: number) => void
+}
 
 /** A final refusal, never repeated by itself. Without a status nobody has refused anything yet. */
 export function isOutboxRefusal(error: unknown): boolean {
@@ -48,7 +50,7 @@ export function isOutboxRefusal(error: unknown): boolean {
  * and would silence the chat for ever.
  */
 const holdsLine = (error: unknown) =>
-  !isOutboxRefusal(error) && [0, 429, 502, 503, 504].includes((error as ApiError).status ?? 0)
+  error instanceof ApiError && !isOutboxRefusal(error) && [0, 429, 502, 503, 504].includes(error.status ?? 0)
 
 /** Tells every open view of the chat that nobody sends it any more. */
 export const tellRefused = ({ chat_id, client_id }: SendName, { message, code }: Error & { code?: string }) =>
@@ -63,20 +65,21 @@ export function outboxForm({ fields = {} }: OutboxItem, file: Blob, uploadId?: s
   return form
 }
 
-async function post(item: OutboxItem, signal: AbortSignal, { onProgress }: SendControl): Promise<Message> {
+async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl["report"]): Promise<Message> {
+  const onProgress = (done: number) => report?.(0.3 + 0.7 * done)
   const path = `/api/chats/${item.chat_id}/messages`
   const send = (options: object) =>
     withLimit(POST_TIMEOUT_MS, signal, async (limit, goOn) => {
       const onUpload = (done: number) => {
         goOn()
-        onProgress?.(done)
+        onProgress(done)
       }
       const form = "formData" in options && { onUpload }
       return (await api<MessageReply>(path, { method: "POST", ...options, ...form, signal: limit })).message
     })
   if (item.kind === "json") return send({ body: { ...item.body, retry: true } })
   const file = await outboxFile(item)
-  if (!file) throw new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
+  if (!file) throw fileLost()
   if (file.size <= RESUMABLE_UPLOAD_MIN) return send({ formData: outboxForm(item, file) })
   const uploadId = await resumableUpload(file, {
     signal,
@@ -87,12 +90,26 @@ async function post(item: OutboxItem, signal: AbortSignal, { onProgress }: SendC
   return send({ formData: outboxForm(item, file, uploadId) })
 }
 
+/** On this device since the item was sealed. */
+const keyOf = ({ chat_id: id }: OutboxItem) => localChatKey({ id, type: "direct", name: "" })
+
 /** The plain file of an item that has one. */
 export async function openItem(item: OutboxItem): Promise<Blob | undefined> {
   if (item.plain || item.kind === "json") return item.plain
   const file = await outboxFile(item)
-  const key = await localChatKey({ id: item.chat_id, type: "direct", name: "" })
+  const key = await keyOf(item)
   return file && key ? openFile(key, file, item.mime || "application/octet-stream") : undefined
+}
+
+/** Once made, it is kept: a restart goes on from there. */
+async function readyItem(item: OutboxItem, signal: AbortSignal, report?: SendControl["report"]): Promise<OutboxItem> {
+  if (!item.raw) return item
+  const [picked, key] = [await openItem(item), await keyOf(item)]
+  if (!picked || !key) throw fileLost()
+  const onProgress = (done: number) => report?.(0.3 * done)
+  const ready = await makeReady(item, picked, key, { signal, onProgress })
+  await outboxPut(ready)
+  return ready
 }
 
 /** The server has the message. The sender keeps the file: the server may hold it for the others only. */
@@ -119,14 +136,16 @@ export async function callOff(name: SendName): Promise<void> {
 }
 
 /** One try. */
-async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Message> {
+async function deliver(item: OutboxItem, { stop = new AbortController(), report }: SendControl = {}): Promise<Message> {
   // Whoever has signed in since must not say what the person before wanted to say.
   if (!isMine(item)) throw new ApiError(NO_CONNECTION)
-  const { stop = new AbortController() } = control
   stops.set(item.client_id, stop)
+  let ready = item
   let sent: Message
   try {
-    sent = await post(item, stop.signal, control)
+    stop.signal.throwIfAborted()
+    ready = await readyItem(item, stop.signal, report)
+    sent = await post(ready, stop.signal, report)
   } catch (error) {
     const { code, message } = error as ApiError
     if (code === "CANCELLED" || code === MESSAGE_GONE) await outboxRemove(item)
@@ -137,7 +156,7 @@ async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Mes
     stops.delete(item.client_id)
   }
   raise("vm:outbox-sent", { chat_id: item.chat_id, client_id: item.client_id, message: sent })
-  await closeItem(item, sent.id)
+  await closeItem(ready, sent.id)
   return sent
 }
 

@@ -2,15 +2,26 @@ import type { Message } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { ApiError, newSendId } from "@/core/net/api.ts"
+import { checkFileSize } from "@/core/net/uploads.ts"
 import { encryptPayload } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import { mapMessage } from "../shared/decode.ts"
 import { dropUnsent } from "../shared/drafts.ts"
-import { type ChatMessage, hasServerId, type MessagePayload } from "../shared/message.ts"
+import { type ChatMessage, hasServerId, type MediaPayload, type MessagePayload } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
 import { addCopy, changeMessage, removeMessages, sendIdOf } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
-import { callOff, closeItem, isOutboxRefusal, NOT_SENT, openItem, sendItem, tellRefused, withClaim } from "./outbox.ts"
+import {
+  callOff,
+  closeItem,
+  fileLost,
+  isOutboxRefusal,
+  NOT_SENT,
+  openItem,
+  sendItem,
+  tellRefused,
+  withClaim,
+} from "./outbox.ts"
 import { isMine, type OutboxItem, outboxItem, outboxList, outboxPatch, outboxPut } from "./outbox-store.ts"
 import { uploadCancelled } from "./resumable-upload.ts"
 import { formFields } from "./wire-fields.ts"
@@ -22,6 +33,10 @@ export interface Letter {
   fields: Record<string, unknown>
   /** The plain file. */
   blob?: Blob
+  /** It is as it was picked. */
+  raw?: boolean
+  /** More of the payload, which takes a moment to find out. */
+  look?: Promise<Partial<MediaPayload>>
 }
 
 interface WrittenLetter extends Letter {
@@ -44,6 +59,10 @@ export interface Upload {
  */
 export const letters = new Map<string, WrittenLetter>()
 onAccountWipe(() => letters.clear())
+globalThis.addEventListener?.("beforeunload", (event) => {
+  // Words would come back to the message field, a file would not.
+  if ([...letters.values()].some(({ blob }) => blob)) event.preventDefault()
+})
 
 /** Files go into the outbox in the order in which they were sent. */
 const inTurn = runSerial()
@@ -115,20 +134,24 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   }
 
   /** Seals a letter into the outbox. With the chat's key at hand a text is there before anything is waited for. */
-  const seal = async (clientId: string, { at, payload, fields, blob, copy }: WrittenLetter, upload?: Upload) => {
+  const seal = async (clientId: string, letter: WrittenLetter, upload?: Upload) => {
+    const { at, fields, blob, raw, look, copy } = letter
     const key = chat.store.getState().chatKey ?? (await keys.require())
-    upload?.report(0.05)
+    // What is made smaller is checked afterwards.
+    if (blob && !raw) await checkFileSize(`/api/chats/${chat.id}/messages`, blob.size)
     const file = blob && (await sealFile(key, blob, upload?.stop.signal))
-    upload?.report(0.3)
+    const payload = look ? { ...letter.payload, ...(await look) } : letter.payload
     // Taken back meanwhile.
     if (!letters.has(clientId)) throw uploadCancelled()
     const content = encryptPayload(key, payload)
     const body = { type: "e2e", content, key_version: Math.max(key.version, 1), client_id: clientId, ...fields }
     const head = { client_id: clientId, chat_id: chat.id, sender_id: copy.sender_id, at }
     const item: OutboxItem = file
-      ? { ...head, kind: "form", fields: formFields(body), file, mime: blob.type, plain: blob }
+      ? { ...head, kind: "form", fields: formFields(body), file, mime: blob.type, plain: blob, raw }
       : { ...head, kind: "json", body }
     const stored = outboxPut(item)
+    // A text is safe already.
+    if (file) await stored
     letters.delete(clientId)
     dropUnsent(chat.id, clientId)
     await stored
@@ -139,7 +162,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     const letter = letters.get(clientId)
     if (letter) return seal(clientId, letter, upload)
     const stored = await outboxItem(chat.id, clientId)
-    if (!stored) throw new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
+    if (!stored) throw fileLost()
     if (stored.refused) await outboxPatch(stored, { refused: undefined })
     return { ...stored, refused: undefined }
   }
@@ -149,10 +172,10 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     let item: OutboxItem | undefined
     try {
       item = await (upload ? inTurn(() => takeItem(clientId, upload)) : takeItem(clientId))
-      const onProgress = (done: number) => upload?.report(0.3 + 0.7 * done)
-      return await sendItem(item, { stop: upload?.stop, onProgress })
+      return await sendItem(item, upload)
     } catch (error) {
-      if (upload?.stop.signal.aborted) {
+      const isTooBig = !item && (error as ApiError).code === "FILE_TOO_BIG"
+      if (upload?.stop.signal.aborted || isTooBig) {
         await drop(clientId)
         throw error
       }
@@ -192,6 +215,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       const copy = localCopy(sendId, at, { payload: letter.payload, topic_id: topic, ...more })
       letters.set(sendId, { ...letter, at, copy, fields: { ...letter.fields, topic_id: topic ?? undefined } })
       show(copy)
+      letter.look?.then((look) => changeCopy(sendId, { payload: { ...letter.payload, ...look } as MediaPayload }))
       return mapMessage((await attemptAlone(sendId, upload))!, chat.store.getState().chatKey)
     },
 

@@ -1,9 +1,7 @@
 import type { PollState } from "@contract/message.ts"
-import { checkFileSize } from "@/core/net/uploads.ts"
 import type { ChatMessage, MediaPayload } from "../shared/message.ts"
-import { makeImageThumb } from "../shared/pictures.ts"
-import { prepareMedia } from "../shared/prepare-media.ts"
-import { makeVideoThumb } from "../shared/videos.ts"
+import { pictureSize } from "../shared/pictures.ts"
+import { fileKind } from "../shared/prepare-media.ts"
 import type { CardFields, ConversationActions, MediaToSend, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
 import type { SealedSend, Upload } from "./sealed-send.ts"
@@ -25,9 +23,9 @@ function emptyPoll({ n, multi = false, anon = true, quiz }: NonNullable<CardFiel
 
 /** What goes out sealed: words, files and cards. */
 export function createSending(chat: OpenChat, { send, retry }: SealedSend, { track }: Uploads) {
-  const sendMedia = async (media: MediaToSend & SendOptions, upload: Upload): Promise<void> => {
-    const { blob, mime, kind, thumb, album, album_i = 0, round, wave } = media
-    await checkFileSize(`/api/chats/${chat.id}/messages`, blob.size)
+  /** `raw`: as it was picked. What is sent of it is made when its turn comes. */
+  const sendMedia = async (media: MediaToSend & SendOptions & { raw?: boolean }, upload: Upload): Promise<void> => {
+    const { blob, mime, kind, thumb, album, album_i = 0, round, wave, raw } = media
     const canBeOnce = (kind === "image" || kind === "video") && !album && !round
     const once = canBeOnce && media.once ? kind : undefined
     const payload: MediaPayload = {
@@ -49,23 +47,21 @@ export function createSending(chat: OpenChat, { send, retry }: SealedSend, { tra
     const fields = { ...wireFields(media), ephemeral: media.ephemeral, ...place, once }
     const file = blob.type === mime ? blob : new Blob([blob], { type: mime })
     const meta = once ? { once } : place
-    await send({ payload, fields, blob: file }, { more: { localBlob: file, meta, ...quoteOf(media) }, upload })
+    const look = raw && kind === "image" ? pictureSize(file) : undefined
+    await send(
+      { payload, fields, blob: file, raw, look },
+      { more: { localBlob: file, meta, ...quoteOf(media) }, upload },
+    )
   }
 
   const actions: Sends = {
     sendFile: (file, options = {}) =>
-      track(async (upload) => {
-        const { signal } = upload.stop
-        const { round = false, once } = options
-        const onProgress = (done: number) => upload.report(done * 0.3)
+      track((upload) => {
         upload.report(0)
-        const media: MediaToSend = await prepareMedia(file, { keepVideo: round, onProgress, signal })
-        // What this browser can't open would go out as a file, and stay.
-        if (once && media.kind === "file") throw new Error("Не удалось открыть картинку")
-        if (media.kind === "image" && !once) media.thumb = await makeImageThumb(file)
-        if (media.kind === "video" && !round) Object.assign(media, await makeVideoThumb(file))
-        signal.throwIfAborted()
-        await sendMedia({ ...media, ...options, duration_ms: options.duration_ms ?? media.duration_ms }, upload)
+        const mime = file.type || "application/octet-stream"
+        const kind = fileKind(file)
+        const raw = kind === "image" || (kind === "video" && !options.round)
+        return sendMedia({ ...options, blob: file, mime, kind, name: file.name, raw }, upload)
       }),
 
     sendBlob: (media) => track((upload) => sendMedia(media, upload)),

@@ -16,7 +16,9 @@ export function createUploads({ store }: OpenChat) {
     async track<T>(job: (upload: Upload) => Promise<T>): Promise<T> {
       let shown = Number.NEGATIVE_INFINITY
       const report = (done: number) => {
-        if (done - shown < STEP && done < 1) return
+        // The others wait for their turn.
+        const [first] = running
+        if (first !== upload || (done - shown < STEP && done < 1)) return
         shown = done
         store.setState({ progress: done })
       }

@@ -45,6 +45,18 @@ export async function loadBitmap(file: Blob): Promise<Bitmap> {
   }
 }
 
+/** Upright, in pixels. Quicker than decoding it. */
+export async function pictureSize(file: Blob): Promise<{ w?: number; h?: number }> {
+  const picture = new Image()
+  const url = URL.createObjectURL(file)
+  await new Promise((resolve) => {
+    picture.onload = picture.onerror = resolve
+    picture.src = url
+  })
+  URL.revokeObjectURL(url)
+  return picture.naturalWidth ? { w: picture.naturalWidth, h: picture.naturalHeight } : {}
+}
+
 export const fitInto = (width: number, height: number, maxDim: number) => {
   const scale = Math.min(1, maxDim / Math.max(width, height))
   return {

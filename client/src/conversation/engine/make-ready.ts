@@ -1,0 +1,49 @@
+import { ApiError } from "@/core/net/api.ts"
+import { checkFileSize } from "@/core/net/uploads.ts"
+import { type ChatKey, decryptPayload, encryptPayload } from "@/core/vault/chat-keys.ts"
+import { sealFile } from "@/core/vault/file-sealer.ts"
+import type { MediaPayload } from "../shared/message.ts"
+import { makeImageThumb } from "../shared/pictures.ts"
+import { prepareMedia } from "../shared/prepare-media.ts"
+import { makeVideoThumb, type ReencodeOptions } from "../shared/videos.ts"
+import type { OutboxItem } from "./outbox-store.ts"
+
+/** Makes of a picked photo or video what is sent, most often a smaller one. What can't be sent is refused for good. */
+export async function makeReady(
+  item: OutboxItem,
+  picked: Blob,
+  key: ChatKey,
+  options: ReencodeOptions,
+): Promise<OutboxItem> {
+  const { content = "" } = item.fields ?? {}
+  const old = decryptPayload<MediaPayload>(key, content)
+  const file = new File([picked], old.name, { type: picked.type })
+  const media = await prepareMedia(file, options)
+  // What this browser can't open would go out as a file, and stay.
+  if (old.once && media.kind === "file") throw new ApiError("Не удалось открыть картинку", { status: 415 })
+  await checkFileSize(`/api/chats/${item.chat_id}/messages`, media.blob.size)
+  const { blob, mime, kind, name } = media
+  const video = kind === "video" ? await makeVideoThumb(file) : {}
+  // A look at it would be a second view.
+  const thumb = old.once ? undefined : kind === "image" ? ((await makeImageThumb(file)) ?? undefined) : video.thumb
+  const payload: MediaPayload = {
+    ...old,
+    ...video,
+    t: kind,
+    name,
+    mime,
+    size: blob.size,
+    w: media.w ?? video.w ?? old.w,
+    h: media.h ?? video.h ?? old.h,
+    duration_ms: old.duration_ms ?? video.duration_ms,
+    thumb,
+  }
+  const sealed = await sealFile(key, blob, options.signal)
+  options.signal?.throwIfAborted()
+  const fields = {
+    ...item.fields,
+    content: encryptPayload(key, payload),
+    key_version: String(Math.max(key.version, 1)),
+  }
+  return { ...item, raw: undefined, fields, file: sealed, mime, plain: blob }
+}
