@@ -75,7 +75,10 @@ export const PasswordChangeSheet = lazyScreen(
   () => import("./account/settings/password-change-sheet.tsx").then((m) => m.PasswordChangeSheet),
   { overlay: true },
 )
-export const MediaStorageSheet = missing<Closable & { open: boolean }>()
+export const MediaStorageSheet = lazyScreen(
+  () => import("./account/settings/media-storage-sheet.tsx").then((m) => m.MediaStorageSheet),
+  { overlay: true },
+)
 export const CallKitRow = missing()
 export const NoiseSuppressionRow = missing()
 export const PrivacySection = missing()

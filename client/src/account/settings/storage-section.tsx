@@ -30,20 +30,17 @@ export function StorageSection({ lock, premium }: Props) {
             right={<Icon name="check" size={20} className={css.done} />}
           />
         )}
-        {MediaStorageSheet && <StorageRow noTrace={noTrace} />}
+        <StorageRow noTrace={noTrace} />
       </div>
-      {/* It tells the reader to use the row above. */}
-      {(MediaStorageSheet || noTrace) && (
-        <div className="card">
-          <b>Как это устроено</b>
-          <p className={css.note}>
-            Сообщения шифруются на вашем устройстве и в таком виде лежат на сервере — сервер прочитать их не может.{" "}
-            {noTrace
-              ? "В режиме «без следов» телефон ничего не запоминает: ни историю, ни фото, ни голосовые. Всё подгружается с сервера при открытии и живёт только в памяти, пока приложение открыто. Если телефон окажется в чужих руках — в нём пусто; а ввод тревожного PIN мгновенно удаляет аккаунт и всё, что на сервере."
-              : "В обычном режиме фото, видео и голосовые из чатов хранятся только на телефоне в зашифрованном виде — чтобы не потерять их при смене телефона, сохраните резервную копию в «Хранилище». Кому важна приватность — включите «Без следов на телефоне» и тревожный PIN: ничего в телефоне, один код — и удалено всё."}
-          </p>
-        </div>
-      )}
+      <div className="card">
+        <b>Как это устроено</b>
+        <p className={css.note}>
+          Сообщения шифруются на вашем устройстве и в таком виде лежат на сервере — сервер прочитать их не может.{" "}
+          {noTrace
+            ? "В режиме «без следов» телефон ничего не запоминает: ни историю, ни фото, ни голосовые. Всё подгружается с сервера при открытии и живёт только в памяти, пока приложение открыто. Если телефон окажется в чужих руках — в нём пусто; а ввод тревожного PIN мгновенно удаляет аккаунт и всё, что на сервере."
+            : "В обычном режиме фото, видео и голосовые из чатов хранятся только на телефоне в зашифрованном виде — чтобы не потерять их при смене телефона, сохраните резервную копию в «Хранилище». Кому важна приватность — включите «Без следов на телефоне» и тревожный PIN: ничего в телефоне, один код — и удалено всё."}
+        </p>
+      </div>
     </>
   )
 }
@@ -79,7 +76,8 @@ function NoTraceRow({ lock: { config, reloadLock }, premium }: Props) {
 function StorageRow({ noTrace }: { noTrace: boolean }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the mode deletes what is counted
   const { data: stats, reload } = useLoad(mediaStats, [noTrace])
-  const [open, setOpen] = useState(false)
+  /** Undefined until it is opened for the first time. */
+  const [open, setOpen] = useState<boolean>()
   const amount = stats ? `${pluralRu(stats.count, "файл", "файла", "файлов")} · ${formatSize(stats.bytes)}` : "…"
   return (
     <>
@@ -94,7 +92,7 @@ function StorageRow({ noTrace }: { noTrace: boolean }) {
         right={<Chevron />}
         onClick={() => setOpen(true)}
       />
-      {MediaStorageSheet && (
+      {open !== undefined && (
         <MediaStorageSheet
           open={open}
           onClose={() => {

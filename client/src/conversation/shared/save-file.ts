@@ -1,5 +1,6 @@
-import { base64 } from "@/core/base/crypto.ts"
+import { type Bytes, base64 } from "@/core/base/crypto.ts"
 import { plugin } from "@/core/native/plugin.ts"
+import { openPrivateFile, type PrivateFile } from "@/core/vault/private-files.ts"
 import { safeFileName } from "./file-name.ts"
 
 interface MediaSavePlugin {
@@ -13,6 +14,8 @@ export interface FileSink {
   write(bytes: Uint8Array): Promise<void>
   /** Answers the place where the file landed. */
   close(): Promise<string>
+  /** In place of `close`, when the rest won't come. */
+  drop(): Promise<void>
 }
 
 /** The bridge to the phone carries text only, and not much of it at once. */
@@ -33,6 +36,8 @@ async function openPhoneSink(saver: MediaSavePlugin, name: string, mime: string)
     async close() {
       return (await saver.finish({ id, name, mime }))?.place || "телефон"
     },
+    // The phone clears away what was never finished.
+    drop: async () => {},
   }
 }
 
@@ -46,21 +51,39 @@ export function downloadBlob(blob: Blob, name = "file"): void {
   setTimeout(() => URL.revokeObjectURL(link.href), 1000)
 }
 
-/** A file that is written piece by piece. */
-export async function openFileSink(name: string, mime = UNKNOWN_TYPE): Promise<FileSink> {
-  const safeName = safeFileName(name) || "file"
-  const saver = mediaSave()
-  if (saver) return openPhoneSink(saver, safeName, mime)
-  const parts: BlobPart[] = []
+function inMemory(): PrivateFile {
+  const parts: Bytes[] = []
   return {
     async write(bytes) {
       // The caller may use its buffer again.
       parts.push(new Uint8Array(bytes))
     },
+    close: async () => new File(parts, ""),
+    async drop() {
+      parts.length = 0
+    },
+  }
+}
+
+/** A file that is written piece by piece. */
+export async function openFileSink(name: string, mime = UNKNOWN_TYPE): Promise<FileSink> {
+  const safeName = safeFileName(name) || "file"
+  const saver = mediaSave()
+  if (saver) return openPhoneSink(saver, safeName, mime)
+  const target = (await openPrivateFile()) ?? inMemory()
+  const orFull = (cause: unknown) => {
+    throw new Error("Файл не сохранился — возможно, не хватает места", { cause })
+  }
+  return {
+    write: (bytes) => target.write(bytes as Bytes).catch(orFull),
     async close() {
-      downloadBlob(new Blob(parts, { type: mime }), safeName)
+      const file = await target.close().catch(orFull)
+      // A browser that ran out of room for it says so only now, and drops the download without a word.
+      await file.slice(-1).arrayBuffer().catch(orFull)
+      downloadBlob(file.slice(0, file.size, mime), safeName)
       return "папка загрузок"
     },
+    drop: () => target.drop(),
   }
 }
 

@@ -6,6 +6,7 @@ import { ApiError } from "../net/transport.ts"
 import { isDeviceLocked, loadIdentity, myIdentityPub, waitDeviceUnlock } from "../vault/key-store.ts"
 import { getLockConfig, saveNoTrace } from "../vault/lock-config.ts"
 import { openMediaVault, pruneMedia } from "../vault/media-vault.ts"
+import { tidyPrivateFiles } from "../vault/private-files.ts"
 
 const KEYS_LOCKED_OUT = "Ключи шифрования на этом устройстве не открылись. Войдите паролем — они вернутся."
 const KEYS_MISSING = "Ключи шифрования на этом устройстве не найдены. Войдите заново."
@@ -34,6 +35,7 @@ async function openVault(identity: Uint8Array) {
     console.warn("[media vault]", error)
   }
   pruneMedia().catch(() => {})
+  tidyPrivateFiles().catch(() => {})
 }
 
 /** Brings the session up. `asksForChats` tells whether the chat list will be asked for without further ado. */

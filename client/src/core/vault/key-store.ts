@@ -13,6 +13,7 @@ import { dropKeys, writeKey } from "../base/storage.ts"
 import { resetAccountMemory } from "../base/wipe.ts"
 import { deleteLocalDb, idb, isLocalDbGone, LOCAL_WIPE, type Store, transact } from "./local-db.ts"
 import { type LockConfig, patchLock, resetLock } from "./lock-config.ts"
+import { deletePrivateFiles } from "./private-files.ts"
 
 /** What registration uploads; sign-in gets the same pair back. */
 export interface IdentityRecord {
@@ -334,6 +335,7 @@ export function wipeLocalData(): Promise<void> {
   const steps = [
     deleteLocalDb,
     clearStorage,
+    deletePrivateFiles,
     async () => Promise.all((await globalThis.caches?.keys())?.map((name) => caches.delete(name)) ?? []),
     async () =>
       Promise.all(((await navigator.serviceWorker?.getRegistrations()) ?? []).map((worker) => worker.unregister())),

@@ -120,7 +120,8 @@ export async function readMediaBackup(file: Blob, progress?: Progress): Promise<
     if (await getStoredMedia(meta.id)) done.skipped++
     else {
       try {
-        await restoreMedia(meta.id, { file: media, chat: meta.chat ?? null, at: meta.at ?? Date.now() })
+        // Stored now: by their old time the next start would take them for outdated.
+        await restoreMedia(meta.id, { file: media, chat: meta.chat ?? null, at: Date.now() })
       } catch (cause) {
         throw new Error("Не удалось сохранить файлы на устройстве — возможно, не хватает места", { cause })
       }

@@ -198,9 +198,11 @@ test("a backup brings the media to another device of the account, once", async (
   expect(await tab.readMediaBackup(copy)).toEqual({ restored: 2, skipped: 0 })
   expect(await tab.readMediaBackup(copy)).toEqual({ restored: 0, skipped: 2 })
   expect([await read(1), (await tab.getStoredMedia(2))?.type]).toEqual(["Фото", "audio/webm"])
+  // As old as they are, they were stored today: nothing that deletes old files takes them.
+  expect(await tab.pruneMedia(1)).toBe(0)
   expect(await tab.listMedia()).toEqual([
-    { id: 1, chat: 5, size: 8, at: 1000 },
-    { id: 2, chat: null, size: 10, at: 2000 },
+    { id: 1, chat: 5, size: 8, at: expect.any(Number) },
+    { id: 2, chat: null, size: 10, at: expect.any(Number) },
   ])
   await restartAs(boris)
   await expect(tab.readMediaBackup(copy)).rejects.toThrow(

@@ -448,8 +448,14 @@ export function setMediaKeepDays(days: number): void {
   writeKey("vm_media_keep_days", days > 0 ? String(days) : null)
 }
 
-export async function pruneMedia(days = getMediaKeepDays()): Promise<number> {
-  if (!(days > 0) || noTrace()) return 0
+const isOlder = (days: number) => {
   const cutoff = Date.now() - days * 86_400_000
-  return dropWhere(({ at }) => at !== 0 && at < cutoff)
+  return ({ at }: MediaInfo) => at !== 0 && at < cutoff
+}
+
+/** How many files `pruneMedia` would delete. */
+export const countOldMedia = async (days: number): Promise<number> => (await listMedia()).filter(isOlder(days)).length
+
+export async function pruneMedia(days = getMediaKeepDays()): Promise<number> {
+  return days > 0 && !noTrace() ? dropWhere(isOlder(days)) : 0
 }
