@@ -1,6 +1,7 @@
 import { defineConfig } from "playwright/test"
 import { findChromium } from "./scripts/chromium.mjs"
 
+// To see what happened in a test: `--trace on`. For all of them it would double the time.
 export default defineConfig({
   testDir: "tests/journeys",
   fullyParallel: true,
@@ -13,7 +14,8 @@ export default defineConfig({
     viewport: { width: 390, height: 844 },
     locale: "ru-RU",
     timezoneId: "Europe/Moscow",
-    trace: "retain-on-failure",
+    // It fetches the whole site for every new person. What needs it allows it: `test.use({ serviceWorkers: "allow" })`.
+    serviceWorkers: "block",
     launchOptions: {
       executablePath: findChromium(),
       args: ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"],

@@ -3,6 +3,8 @@ import type { Page } from "playwright/test"
 import { expect, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 
+test.use({ serviceWorkers: "allow" })
+
 const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
 const list = (page: Page) => page.getByRole("log", { name: "Сообщения" })
 

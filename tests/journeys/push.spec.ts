@@ -2,6 +2,8 @@ import { expect, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 import { openPushService } from "../harness/push-service.ts"
 
+test.use({ serviceWorkers: "allow" })
+
 test("a message reaches somebody who has no window of the app open", async ({ context, page, person, service }) => {
   const pushes = await openPushService()
   // The tests' browser gives out no subscriptions and shows no notifications.

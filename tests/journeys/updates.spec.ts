@@ -53,6 +53,7 @@ async function openChat(page: Page, username: string) {
   await expect(field(page)).toBeVisible()
 }
 
+test.use({ serviceWorkers: "allow" })
 test("a new build is taken by the tab that asks for it, and nothing written is lost", async ({
   person,
   publish,

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from "react"
+import { type ReactNode, useLayoutEffect, useRef } from "react"
 import { Icon } from "@/core/ui/kit.ts"
 import css from "./pin-pad.module.css"
 
@@ -21,7 +21,8 @@ export function PinPad({ title, error, length, filled, shake = false, left, onDi
   const press = useRef({ onDigit, onErase })
   press.current = { onDigit, onErase }
 
-  useEffect(() => {
+  // Whoever sees the pad types at once: none of the digits may be lost.
+  useLayoutEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (event.ctrlKey || event.metaKey || event.altKey) return
       // A pad in the settings stays mounted behind the app lock: digits typed there belong to the lock alone.
