@@ -1,3 +1,8 @@
+/** GET "/api/ref/claim": the inviter whose link was opened on a phone like this one. */
+export interface ReferralClaimReply {
+  ref?: string | null
+}
+
 /** GET "/api/ref/promo/<code>": the welcome wheel that a promo code opens in the casino. */
 export interface PromoReply {
   code: string

@@ -1,4 +1,4 @@
-import type { PromoReply } from "../../contract/referral.ts"
+import type { PromoReply, ReferralClaimReply } from "../../contract/referral.ts"
 import { notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 
@@ -16,7 +16,7 @@ export function invitations({ http, state, clock }: Service) {
     if (NAME.test(ref) && query.s) marks.put({ id: idOf(ip, query.s), ref, at: clock.now() })
   })
 
-  http.open.get("/api/ref/claim", ({ query, ip }) => {
+  http.open.get("/api/ref/claim", ({ query, ip }): ReferralClaimReply => {
     const mark = marks.get(idOf(ip, query.s))
     return { ref: mark && mark.at + KEEP_MS > clock.now() ? mark.ref : null }
   })

@@ -37,7 +37,7 @@ declare global {
  */
 export function installPhoneShell({ platform, plugins, answers: given = {} }: PhoneShellOptions): PhoneShell {
   const both = {
-    App: "minimizeApp exitApp getLaunchUrl",
+    App: "minimizeApp exitApp getInfo getLaunchUrl",
     BiometricUnlock: "status authenticate",
     HumanCheck: "start finish cancel",
     IncomingCall: "ring stop endSession peek endRing setupStatus openSetup setProfile",

@@ -99,6 +99,14 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onClose }: Pr
     if (failure.error || pending) news.current?.scrollIntoView({ behavior: "smooth", block: "center" })
   }, [failure, pending])
 
+  useEffect(() => {
+    if (!isNative) return
+    void import("./referral/claim-referral.ts")
+      .then(({ claimReferral }) => claimReferral())
+      .then((inviter) => inviter && setForm((old) => (old.invitedBy ? old : { ...old, invitedBy: inviter })))
+      .catch(() => {})
+  }, [])
+
   useEffect(
     () => () => {
       wait.current.cancelled = true

@@ -1,9 +1,12 @@
-import { type ReactNode, useEffect, useRef, useState } from "react"
+import { type ReactNode, useEffect, useState } from "react"
 import { APP_NAME, APP_SCHEME, IOS_STORE_URL } from "@/core/base/config.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
+import { getBase } from "@/core/net/mirrors.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { Logo } from "@/core/ui/logo.tsx"
+import { AssistantLogo } from "@/services/shared/assistant-logo.tsx"
 import {
+  apkReferralUrl,
   apkUrl,
   downloadWindowsApp,
   onAndroid,
@@ -75,17 +78,17 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
   const apk = useApkAvailable()
   const setup = useAvailable(WINDOWS_DOWNLOAD_PATH)
   const [inviter] = useState(() => inviterName(invite))
-  const missing = useRef(false)
-  missing.current = apk === false
+  const apkLink = inviter ? apkReferralUrl(getBase(), inviter) : apkUrl()
 
-  const jumps = onAndroid && invite?.contact === true && inviter !== ""
+  // Not before the file is known to be there: the visitor would land on an error page.
+  const jumps = onAndroid && invite?.contact === true && inviter !== "" && apk === true
   useEffect(() => {
     if (!jumps) return
     const timer = setTimeout(() => {
-      if (!missing.current) location.href = apkUrl()
+      location.href = apkLink
     }, 800)
     return () => clearTimeout(timer)
-  }, [jumps])
+  }, [jumps, apkLink])
 
   const go = (next: () => void) => () => {
     writeKey("vm_welcome_seen", "1")
@@ -124,7 +127,7 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
               title="Скачать для Android"
               sub="APK · установка напрямую"
               primary={!onWindows}
-              href={apkUrl()}
+              href={apkLink}
               download="vellomirk.apk"
             />
           )}
@@ -142,6 +145,19 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
           <Choice icon="globe" title="Войти" sub="открыть аккаунт в браузере" onClick={go(onContinue)} />
           {hasCasino && <Choice icon="play" title="Казино" sub="слоты, рулетка, краш · 18+" href="/casino" />}
         </div>
+
+        {!onIphone && !onAndroid && (
+          <section>
+            <h2 className="section-h">Продукты для Windows</h2>
+            <a className={`btn ghost ${css.choice}`} href="/get/assistant/">
+              <AssistantLogo size={32} />
+              <span>
+                <b>Велломирк — голосовой помощник</b>
+                <small>Слушает, отвечает вслух и управляет компьютером</small>
+              </span>
+            </a>
+          </section>
+        )}
 
         <ul className={css.features}>
           {FEATURES.map(([icon, title, text]) => (

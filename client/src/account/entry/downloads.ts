@@ -1,4 +1,6 @@
 import { useEffect, useState } from "react"
+import { plainName } from "@/core/base/format.ts"
+import { screenKey } from "@/core/base/screen-key.ts"
 import { getBase, reprobeBases } from "@/core/net/mirrors.ts"
 
 const agent = navigator.userAgent
@@ -11,6 +13,10 @@ export const APK_DOWNLOAD_PATH = "/download/vellomirk.apk"
 export const WINDOWS_DOWNLOAD_PATH = "/download/win/Vellomirk-Setup.exe"
 
 export const apkUrl = () => getBase() + APK_DOWNLOAD_PATH
+
+/** The same app, with the inviter's name written into it. */
+export const apkReferralUrl = (base: string, inviter: string) =>
+  `${base}/api/ref/apk/${encodeURIComponent(plainName(inviter).toLowerCase())}?s=${encodeURIComponent(screenKey())}`
 
 /** Undefined while it is being asked. */
 export function useAvailable(path: string): boolean | undefined {
