@@ -149,7 +149,7 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
         {!onIphone && !onAndroid && (
           <section>
             <h2 className="section-h">Продукты для Windows</h2>
-            <a className={`btn ghost ${css.choice}`} href="/get/assistant/">
+            <a className={`btn ghost block ${css.choice}`} href="/get/assistant/">
               <AssistantLogo size={32} />
               <span>
                 <b>Велломирк — голосовой помощник</b>
