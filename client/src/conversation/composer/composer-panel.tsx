@@ -1,6 +1,4 @@
-import { type FormEvent, type KeyboardEvent, memo, useEffect, useRef, useState } from "react"
-import { useStore } from "zustand"
-import { useShallow } from "zustand/react/shallow"
+import { type ClipboardEvent, type FormEvent, type KeyboardEvent, memo, useEffect, useRef, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
@@ -8,26 +6,32 @@ import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { EmojiPanel } from "@/screens.ts"
 import type { ChatFlags } from "../model/chat-flags.ts"
-import type { ComposerState } from "../model/create-composer.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
+import { canInChat } from "../shared/chat-rights.ts"
+import { filesOf } from "../shared/files-of.ts"
 import { typingNames } from "../shared/typing-names.ts"
+import { AttachButton, BotPhotoButton } from "./attach-menu.tsx"
+import { AttachmentStrip } from "./attachment-strip.tsx"
 import css from "./composer-panel.module.css"
+import { useAttachments, useComposer, useRecorder } from "./composer-state.ts"
+import { RecordButton, RecordingBar, useKeptRecording } from "./recording-bar.tsx"
 import { ReplyStrip } from "./reply-strip.tsx"
+import { RoundVideoRecorder } from "./round-video-recorder.tsx"
 import { TextPickBar } from "./text-pick-bar.tsx"
+import { UploadStrip } from "./upload-strip.tsx"
 
 /** There Enter makes a new line: the keyboard has no other key for it. */
 const isPhone = /Mobi|Android/i.test(navigator.userAgent)
 
-export function useComposer<T>(select: (state: ComposerState) => T): T {
-  return useStore(useOpenScreen().composer, useShallow(select))
-}
-
 export const ComposerPanel = memo(function ComposerPanel() {
-  const { composer } = useOpenScreen()
+  const { composer, attachments, recorder } = useOpenScreen()
   const { isBot } = useChatFlags()
   const editing = useComposer(({ edited }) => edited !== null)
+  const hasFiles = useAttachments(({ items }) => items.length > 0)
+  const isRecording = useRecorder(({ recording }) => recording !== null)
   const [emojiOpen, setEmojiOpen] = useState(false)
   useEffect(() => composer.start(), [composer])
+  useEffect(() => recorder.start(), [recorder])
   useEffect(() => {
     // On a phone the keyboard would come up over what the chat was opened to read.
     if (matchMedia("(hover: hover)").matches) composer.field.current?.focus({ preventScroll: true })
@@ -35,7 +39,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
 
   const onSubmit = (event: FormEvent) => {
     event.preventDefault()
-    composer.submitComposer()
+    attachments.submit()
   }
   const toggleEmoji = () => {
     setEmojiOpen(!emojiOpen)
@@ -49,9 +53,12 @@ export const ComposerPanel = memo(function ComposerPanel() {
   return (
     <div className={css.panel}>
       <TypingLine />
+      <AttachmentStrip />
       <ReplyStrip />
       <TextPickBar />
+      <UploadStrip />
       <form className={css.row} onSubmit={onSubmit}>
+        {isBot ? <BotPhotoButton /> : !editing && <AttachButton />}
         <MessageField onFocus={() => setEmojiOpen(false)} />
         {EmojiPanel && !isBot && (
           <IconBtn
@@ -60,14 +67,33 @@ export const ComposerPanel = memo(function ComposerPanel() {
             onClick={toggleEmoji}
           />
         )}
-        <SendButton />
+        <RecordingBar />
+        <LastButton />
       </form>
-      {EmojiPanel && emojiOpen && !isBot && (
-        <EmojiPanel onEmoji={composer.insertEmoji} onSticker={editing ? undefined : onSticker} />
+      {EmojiPanel && emojiOpen && !isBot && !isRecording && (
+        <EmojiPanel onEmoji={composer.insertEmoji} onSticker={editing || hasFiles ? undefined : onSticker} />
       )}
+      <RoundVideo />
     </div>
   )
 })
+
+function RoundVideo() {
+  const { recorder } = useOpenScreen()
+  const round = useRecorder((state) => state.round)
+  return (
+    round && (
+      <RoundVideoRecorder
+        auto={round.isAuto}
+        holding={round.isHeld}
+        action={round.action}
+        onClose={recorder.closeRoundVideo}
+        onSend={recorder.sendRoundVideo}
+        onKeep={recorder.keepRoundVideo}
+      />
+    )
+  )
+}
 
 function TypingLine() {
   const { chatId } = useOpenScreen()
@@ -87,8 +113,9 @@ function placeholderOf(flags: ChatFlags, isSlow: boolean): string {
 }
 
 function MessageField({ onFocus }: { onFocus: () => void }) {
-  const { composer } = useOpenScreen()
+  const { composer, attachments } = useOpenScreen()
   const text = useComposer((state) => state.text)
+  const hasFiles = useAttachments(({ items }) => items.length > 0)
   const flags = useChatFlags()
   const isSlow = useChat(({ type, slow_sec }) => type === "group" && Boolean(slow_sec))
 
@@ -97,13 +124,22 @@ function MessageField({ onFocus }: { onFocus: () => void }) {
     if (event.nativeEvent.isComposing || event.keyCode === 229) return
     if (event.key === "Enter" && !event.shiftKey && !isPhone) {
       event.preventDefault()
-      composer.submitComposer()
+      attachments.submit()
     }
     const { edited, replyTarget } = composer.getState()
     if (event.key === "Escape" && (edited || replyTarget)) {
       event.preventDefault()
       composer.cancelReplyOrEdit()
     }
+  }
+  const onPaste = (event: ClipboardEvent) => {
+    const { types } = event.clipboardData
+    // A table or a document brings a picture of itself along.
+    const isText = types.includes("text/html") && types.includes("text/plain")
+    const files = isText || composer.getState().edited ? [] : filesOf(event.clipboardData)
+    if (files.length === 0) return
+    event.preventDefault()
+    attachments.addFiles(files)
   }
   return (
     // The copy of the text gives the field its height: measuring it would lay out the page at every key.
@@ -116,7 +152,8 @@ function MessageField({ onFocus }: { onFocus: () => void }) {
         onChange={(event) => composer.changeComposerText(event.target.value)}
         onKeyDown={handleComposerKey}
         onFocus={onFocus}
-        placeholder={placeholderOf(flags, isSlow)}
+        onPaste={onPaste}
+        placeholder={hasFiles ? (flags.isChannel ? "Текст поста…" : "Подпись…") : placeholderOf(flags, isSlow)}
         aria-label="Сообщение"
         enterKeyHint={isPhone ? "enter" : "send"}
       />
@@ -124,9 +161,26 @@ function MessageField({ onFocus }: { onFocus: () => void }) {
   )
 }
 
-function SendButton() {
+/** The record button while there is nothing to send. */
+function LastButton() {
   const { isBot } = useChatFlags()
-  const { isBlank, editing } = useComposer(({ text, edited }) => ({ isBlank: !text.trim(), editing: edited !== null }))
+  const hasMedia = useChat((chat) => canInChat(chat, "media"))
+  const isBlank = useComposer(({ text }) => !text.trim())
+  const editing = useComposer(({ edited }) => edited !== null)
+  const hasFiles = useAttachments(({ items }) => items.length > 0)
+  const recording = useRecorder((state) => state.recording)
+  const kept = useKeptRecording()
+  const canRecord = !isBot && !editing && hasMedia
+  if (recording === "hold") return <RecordButton />
+  // The recording's own button lies over this place.
+  if (recording || kept) return null
+  if (canRecord && isBlank && !hasFiles) return <RecordButton />
+  return <SendButton isBlank={isBlank && (editing || !hasFiles)} />
+}
+
+function SendButton({ isBlank }: { isBlank: boolean }) {
+  const { isBot } = useChatFlags()
+  const editing = useComposer(({ edited }) => edited !== null)
   const [menuOpen, setMenuOpen] = useState(false)
   const hasMenu = !editing && !isBot && !isBlank
   const press = useLongPress<HTMLButtonElement>(
@@ -158,12 +212,12 @@ function SendButton() {
 }
 
 function SendMenu({ onClose }: { onClose: () => void }) {
-  const { composer } = useOpenScreen()
+  const { attachments } = useOpenScreen()
   const menu = useRef<HTMLDivElement>(null)
   useDismiss(LEVELS.menu, onClose)
   const sendSilently = () => {
     onClose()
-    composer.submitComposer({ silent: true })
+    attachments.submit({ silent: true })
   }
   return (
     <>

@@ -3,7 +3,7 @@ import { Icon, IconBtn } from "@/core/ui/kit.ts"
 import { useChat, useOpenScreen } from "../model/open-screen.ts"
 import { previewText } from "../shared/preview-text.ts"
 import css from "./composer-panel.module.css"
-import { useComposer } from "./composer-panel.tsx"
+import { useComposer } from "./composer-state.ts"
 
 /** What is answered or changed. */
 export function ReplyStrip() {

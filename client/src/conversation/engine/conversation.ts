@@ -152,6 +152,7 @@ export interface ConversationActions {
   sendBlob(media: MediaToSend & SendOptions): Promise<void>
   /** Bot chats and channels take files as they are. */
   sendBotFile(file: File, caption?: string, options?: SendOptions): Promise<void>
+  /** Without `wave` it is made. */
   sendVoice(
     blob: Blob,
     mime: string,

@@ -44,7 +44,12 @@ export function createPlainSending(chat: OpenChat, { track }: Uploads) {
         const form = new FormData()
         for (const [name, value] of Object.entries(formFields(fields))) form.set(name, value)
         form.set("file", media.blob, media.name || file.name || "photo.jpg")
-        await post({ formData: form, signal, onUpload: (done: number) => report(0.3 + 0.7 * done) })
+        await post({
+          formData: form,
+          signal,
+          idemKey: options.sendId,
+          onUpload: (done: number) => report(0.3 + 0.7 * done),
+        })
       })
     },
   } satisfies Record<string, unknown> & Pick<ConversationActions, "sendBotFile">

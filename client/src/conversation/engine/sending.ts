@@ -2,9 +2,10 @@ import type { PollState } from "@contract/message.ts"
 import type { ChatMessage, MediaPayload } from "../shared/message.ts"
 import { pictureSize } from "../shared/pictures.ts"
 import { fileKind } from "../shared/prepare-media.ts"
+import { waveformOf } from "../shared/waveform.ts"
 import type { CardFields, ConversationActions, MediaToSend, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
-import type { SealedSend, Upload } from "./sealed-send.ts"
+import type { Letter, SealedSend, Upload } from "./sealed-send.ts"
 import type { Uploads } from "./uploads.ts"
 import { wireFields } from "./wire-fields.ts"
 
@@ -24,8 +25,11 @@ function emptyPoll({ n, multi = false, anon = true, quiz }: NonNullable<CardFiel
 /** What goes out sealed: words, files and cards. */
 export function createSending(chat: OpenChat, { send, retry }: SealedSend, { track }: Uploads) {
   /** `raw`: as it was picked. What is sent of it is made when its turn comes. */
-  const sendMedia = async (media: MediaToSend & SendOptions & { raw?: boolean }, upload: Upload): Promise<void> => {
-    const { blob, mime, kind, thumb, album, album_i = 0, round, wave, raw } = media
+  const sendMedia = async (
+    media: MediaToSend & SendOptions & Pick<Letter, "raw" | "look">,
+    upload: Upload,
+  ): Promise<void> => {
+    const { blob, mime, kind, thumb, album, album_i = 0, round, wave, raw, look } = media
     const canBeOnce = (kind === "image" || kind === "video") && !album && !round
     const once = canBeOnce && media.once ? kind : undefined
     const payload: MediaPayload = {
@@ -47,10 +51,9 @@ export function createSending(chat: OpenChat, { send, retry }: SealedSend, { tra
     const fields = { ...wireFields(media), ephemeral: media.ephemeral, ...place, once }
     const file = blob.type === mime ? blob : new Blob([blob], { type: mime })
     const meta = once ? { once } : place
-    const look = raw && kind === "image" ? pictureSize(file) : undefined
     await send(
       { payload, fields, blob: file, raw, look },
-      { more: { localBlob: file, meta, ...quoteOf(media) }, upload },
+      { more: { localBlob: file, meta, ...quoteOf(media) }, upload, sendId: media.sendId },
     )
   }
 
@@ -61,7 +64,8 @@ export function createSending(chat: OpenChat, { send, retry }: SealedSend, { tra
         const mime = file.type || "application/octet-stream"
         const kind = fileKind(file)
         const raw = kind === "image" || (kind === "video" && !options.round)
-        return sendMedia({ ...options, blob: file, mime, kind, name: file.name, raw }, upload)
+        const look = kind === "image" ? pictureSize(file) : undefined
+        return sendMedia({ ...options, blob: file, mime, kind, name: file.name, raw, look }, upload)
       }),
 
     sendBlob: (media) => track((upload) => sendMedia(media, upload)),
@@ -70,7 +74,10 @@ export function createSending(chat: OpenChat, { send, retry }: SealedSend, { tra
       const ending = mime.includes("ogg") ? "ogg" : mime.includes("mp4") ? "m4a" : "webm"
       const name = `voice-${Date.now()}.${ending}`
       const reply = replyToId ? { replyToId } : {}
-      return actions.sendBlob({ blob, mime, kind: "voice", name, duration_ms, ephemeral, wave, ...reply })
+      // A long recording takes a moment to measure, and must be safe by then.
+      const look = wave ? undefined : waveformOf(blob).then((bars) => (bars.length ? { wave: bars } : {}))
+      const media = { blob, mime, kind: "voice" as const, name, duration_ms, ephemeral, wave, look, ...reply }
+      return track((upload) => sendMedia(media, upload))
     },
 
     sendCard: (payload, fields = {}) =>

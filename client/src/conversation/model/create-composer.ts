@@ -41,6 +41,12 @@ export interface ComposerState {
   access: PostAccess | null
 }
 
+/** What goes out with a file. */
+export type Words = Pick<SendOptions, "replyToId" | "replyPreview" | "mentions" | "access"> & {
+  caption: string
+  sendId: string
+}
+
 export interface Composer extends StoreApi<ComposerState> {
   startReply(message: ChatMessage): void
   startEdit(message: ChatMessage): void
@@ -52,14 +58,30 @@ export interface Composer extends StoreApi<ComposerState> {
   sendSticker(id: string): void
   /** The reply part of what is sent. */
   replyOptions(): Pick<SendOptions, "replyToId" | "replyPreview">
+  /** The same; what is sent next answers nothing. */
+  takeReply(): Pick<SendOptions, "replyToId" | "replyPreview">
+  /** Empties the field. They come back with the next start, unless they were sealed or dropped by then. */
+  takeWords(): Words
+  /** They have arrived. */
+  dropWords(words: Words): void
+  /** They haven't, and nothing will send them. */
+  giveBackWords(words: Words): void
   /** Hands out the chosen access of a post, once. */
   takePostAccess(): PostAccess | null
   /** Tells the person how long to wait, when the group's slow mode holds the message back. */
   checkSlowMode(): boolean
+  focusSoon(): void
   /** The message field, while it is drawn. */
   field: { current: HTMLTextAreaElement | null }
   start(): () => void
 }
+
+const unsentOf = ({ sendId: key, caption: text, replyToId: reply, access }: Words): Unsent => ({
+  key,
+  text,
+  reply,
+  access,
+})
 
 interface ComposerOptions {
   app: AppStore
@@ -196,6 +218,12 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     return { replyToId: id, replyPreview: { id, name: sender?.display_name ?? "", preview: previewText(replyTarget) } }
   }
 
+  const takeReply = () => {
+    const options = replyOptions()
+    if (get().replyTarget) change({ replyTarget: null })
+    return options
+  }
+
   const takePostAccess = () => {
     const { access } = get()
     const { type, adult } = chat()
@@ -229,8 +257,35 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     field,
     changeComposerText,
     replyOptions,
+    takeReply,
     takePostAccess,
     checkSlowMode,
+    focusSoon,
+
+    takeWords() {
+      const { text, replyTarget } = get()
+      const words = {
+        ...replyOptions(),
+        caption: text.trim(),
+        mentions: mentionsFor(text, replyTarget),
+        access: takePostAccess(),
+        sendId: newSendId(),
+      }
+      stopTyping()
+      if (words.caption) keepUnsent(chatId, unsentOf(words))
+      change({ text: "", replyTarget: null })
+      refill()
+      return words
+    },
+    dropWords: ({ sendId }) => dropUnsent(chatId, sendId),
+    giveBackWords(words) {
+      const { caption, replyToId, access } = words
+      // A text takes the same way without a file, where its id must be a new one.
+      if (caption) return giveBack(chatId, unsentOf(words), newSendId())
+      const replyTarget = conversation.getState().messages.find(({ id }) => id === replyToId)
+      if (!get().edited)
+        set((now) => ({ access: now.access ?? access, replyTarget: now.replyTarget ?? replyTarget ?? null }))
+    },
 
     startReply(replyTarget) {
       // The field keeps the text of an edit that this ends. The draft below it comes back afterwards.
@@ -286,8 +341,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
 
     sendSticker(id) {
       const { replyTarget } = get()
-      const options = replyOptions()
-      if (replyTarget) change({ replyTarget: null })
+      const options = takeReply()
       followBottom()
       conversation.sendText(STICKER_PREFIX + id, options).catch((error) => {
         tellFailure(toast, error)

@@ -4,7 +4,9 @@ import type { AppStore } from "@/core/chats/app-store.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation } from "../engine/conversation.ts"
 import { chatFlags } from "./chat-flags.ts"
+import { createAttachments } from "./create-attachments.ts"
 import { createComposer } from "./create-composer.ts"
+import { createRecorder } from "./create-recorder.ts"
 import { createListScroll } from "./list-place.ts"
 import { createMessageTools } from "./message-tools.ts"
 import type { OpenScreen, RowMarks } from "./open-screen.ts"
@@ -22,6 +24,10 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
   const myId = () => app.getState().user.id
   const rows = createStore<RowMarks>(() => ({ highlighted: null, picked: null, textPick: null, translations: {} }))
   const list = createListScroll({ atBottom, conversation, rows, myId, toast })
+  const { followBottom } = list
+  const composer = createComposer({ app, chat, conversation, toast, followBottom })
+  const flags = () => chatFlags(chat(), { myId: myId(), gate: conversation.getState().gate })
+  const around = { chat, flags, conversation, composer, toast, followBottom }
   const screen = {
     chatId: first.id,
     app,
@@ -29,9 +35,11 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
     conversation,
     rows,
     list,
-    composer: createComposer({ app, chat, conversation, toast, followBottom: list.followBottom }),
+    composer,
+    attachments: createAttachments(around),
+    recorder: createRecorder(around),
     chat,
-    flags: () => chatFlags(chat(), { myId: myId(), gate: conversation.getState().gate }),
+    flags,
   }
   return { ...screen, tools: createMessageTools(screen) }
 }

@@ -10,7 +10,9 @@ import type { Conversation, ConversationState } from "../engine/conversation.ts"
 import { useConversationState } from "../engine/use-conversation.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { type ChatFlags, chatFlags } from "./chat-flags.ts"
+import type { Attachments } from "./create-attachments.ts"
 import type { Composer } from "./create-composer.ts"
+import type { Recorder } from "./create-recorder.ts"
 import type { ListScroll } from "./list-place.ts"
 import type { MessageTools } from "./message-tools.ts"
 import type { Translation } from "./translations.ts"
@@ -45,6 +47,8 @@ export interface OpenScreen {
   toast: ShowToast
   conversation: Conversation
   composer: Composer
+  attachments: Attachments
+  recorder: Recorder
   list: ListScroll
   rows: StoreApi<RowMarks>
   /** `createMessageTools` makes them of all the rest. */

@@ -22,6 +22,7 @@ import { MessageBlock, type SharedRowProps } from "./message-block.tsx"
 import css from "./message-list.module.css"
 import { useRowActions } from "./row-actions.ts"
 import { firstUnread } from "./unread.ts"
+import { useFileDrop } from "./use-file-drop.ts"
 
 const SKELETON = [62, 40, 74, 33, 55, 46]
 /** Time for the rows of a list that was just loaded to take their places. */
@@ -120,7 +121,7 @@ export const MessageList = memo(function MessageList() {
   const chat = useChat((one) => (SponsoredPost && isChannel ? one : null))
   const isEmpty = count === 0
   return (
-    <div className={css.area}>
+    <div className={css.area} {...useFileDrop()}>
       {/* The class tells the link guard that its links come from other people. */}
       <div
         ref={box}

@@ -1,0 +1,89 @@
+import { useState } from "react"
+import { Icon, type IconProps } from "@/core/ui/icon.tsx"
+import { IconBtn, Sheet } from "@/core/ui/kit.ts"
+import { GiftPicker } from "@/screens.ts"
+import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
+import { canInChat } from "../shared/chat-rights.ts"
+import css from "./attach-menu.module.css"
+import { pickFiles } from "./pick-files.ts"
+
+type Opened = "menu" | "gift"
+
+/** What can be added to a message, and the sheets that lead on from there. */
+export function AttachButton() {
+  const [opened, setOpened] = useState<Opened | null>(null)
+  const { chatId } = useOpenScreen()
+  const peer = useChat((chat) => chat.peer)
+  const onClose = () => setOpened(null)
+  return (
+    <>
+      <IconBtn name="attach" title="Вложение" onClick={() => setOpened("menu")} />
+      {opened === "menu" && <AttachMenu onOpen={setOpened} onClose={onClose} />}
+      {GiftPicker && peer && opened === "gift" && <GiftPicker open peer={peer} chatId={chatId} onClose={onClose} />}
+    </>
+  )
+}
+
+interface Entry {
+  icon: IconProps["name"]
+  label: string
+  run: () => void
+}
+
+function AttachMenu({ onOpen, onClose }: { onOpen: (what: Opened) => void; onClose: () => void }) {
+  const { attachments, recorder } = useOpenScreen()
+  const { isChannel, isPersonal } = useChatFlags()
+  const hasMedia = useChat((chat) => canInChat(chat, "media"))
+
+  const pick = async (...what: Parameters<typeof pickFiles>) => {
+    const files = await pickFiles(...what)
+    if (files.length === 0) return
+    onClose()
+    attachments.addFiles(files)
+  }
+  const single = { multiple: false, capture: "environment" } as const
+  const openRecorder = () => {
+    onClose()
+    recorder.openRoundVideo()
+  }
+  const entries: (Entry | false | undefined)[] = [
+    hasMedia && { icon: "image", label: "Галерея", run: () => pick("image/*,video/*") },
+    hasMedia && { icon: "camera", label: "Камера", run: () => pick("image/*", single) },
+    hasMedia && { icon: "video", label: "Видео", run: () => pick("video/*", single) },
+    hasMedia && { icon: "file", label: "Файл", run: () => pick("*/*") },
+    GiftPicker && isPersonal && { icon: "gift", label: "Подарок", run: () => onOpen("gift") },
+    hasMedia && !isChannel && { icon: "circleVideo", label: "Кружок", run: openRecorder },
+  ]
+  return (
+    <Sheet open title={isChannel ? "Добавить в пост" : "Отправить"} onClose={onClose}>
+      <div className={css.grid}>
+        {entries.map(
+          (entry) =>
+            entry && (
+              <button key={entry.label} type="button" onClick={entry.run}>
+                <span className={css.icon}>
+                  <Icon name={entry.icon} size={24} />
+                </span>
+                {entry.label}
+              </button>
+            ),
+        )}
+      </div>
+      <p className={css.hint}>
+        {isChannel
+          ? "Посты канала публичны: файлы не шифруются, их видят все подписчики."
+          : "Режим «только на устройстве»: файл удаляется с сервера сразу после доставки."}
+      </p>
+    </Sheet>
+  )
+}
+
+/** Bots take photos, and most of them videos. */
+export function BotPhotoButton() {
+  const { attachments } = useOpenScreen()
+  const { serviceBot, adminFace, moderationFace } = useChatFlags()
+  if (serviceBot || adminFace) return null
+  const title = moderationFace ? "Фото паспорта — увидит только модератор" : "Фото боту (чек, скрин)"
+  const pick = async () => attachments.addFiles(await pickFiles(moderationFace ? "image/*" : "image/*,video/*"))
+  return <IconBtn name="camera" title={title} onClick={() => void pick()} />
+}

@@ -1,0 +1,117 @@
+import { cls } from "@/core/ui/cls.ts"
+import { Icon, IconBtn } from "@/core/ui/kit.ts"
+import { ALBUM_SIZE, DRAFT_ATTACHMENT_LIMIT, type DraftAttachment } from "../model/create-attachments.ts"
+import { useChatFlags, useOpenScreen } from "../model/open-screen.ts"
+import css from "./attachment-strip.module.css"
+import { useAttachments, useComposer } from "./composer-state.ts"
+import { pickFiles } from "./pick-files.ts"
+
+function usePickMore(): () => void {
+  const { attachments } = useOpenScreen()
+  return async () => attachments.addFiles(await pickFiles("image/*,video/*"))
+}
+
+/** The photos and videos that go out with the next press. */
+export function AttachmentStrip() {
+  const items = useAttachments((state) => state.items)
+  const editing = useComposer(({ edited }) => edited !== null)
+  if (items.length === 0 || editing) return null
+  return items.length === 1 ? <Single item={items[0]!} /> : <Several items={items} />
+}
+
+const NAMES = { image: "Фото", video: "Видео", file: "Файл" }
+
+function Single({ item }: { item: DraftAttachment }) {
+  const { attachments } = useOpenScreen()
+  const { isChannel, isDirect, isGroup } = useChatFlags()
+  const isOnce = useAttachments(({ once }) => once)
+  const pickMore = usePickMore()
+  const canBeOnce = (isDirect || isGroup) && item.kind !== "file"
+  const hint = isOnce
+    ? `Откроют один раз — потом ${item.kind === "video" ? "видео" : "фото"} исчезнет. Не сохранить и не переслать`
+    : isChannel
+      ? "Напишите текст поста и нажмите «отправить» — выйдет одним постом"
+      : "Добавьте подпись или сразу отправьте"
+  return (
+    <div className={css.single}>
+      <div className={css.thumb}>
+        <Preview item={item} />
+      </div>
+      <div className={css.text}>
+        <b>
+          {NAMES[item.kind]}
+          {isChannel && " для поста"}
+          {isOnce && " · один просмотр"}
+        </b>
+        <span>{hint}</span>
+      </div>
+      {canBeOnce && (
+        <button
+          type="button"
+          className={cls(css.once, isOnce && css.on)}
+          title="Один просмотр"
+          aria-pressed={isOnce}
+          onClick={attachments.toggleOnce}
+        >
+          1
+        </button>
+      )}
+      {!isOnce && <IconBtn name="plus" title="Добавить ещё" onClick={pickMore} />}
+      <IconBtn name="close" title="Убрать" onClick={attachments.clearAttachmentDraft} />
+    </div>
+  )
+}
+
+function Several({ items }: { items: DraftAttachment[] }) {
+  const { attachments } = useOpenScreen()
+  const pickMore = usePickMore()
+  const { length: count } = items
+  const albums = Math.ceil(count / ALBUM_SIZE)
+  return (
+    <div>
+      <div className={css.head}>
+        <b>{albums > 1 ? `${count} файлов · ${albums} альбома` : `Альбом · ${count}`}</b>
+        <button type="button" onClick={attachments.clearAttachmentDraft}>
+          Убрать все
+        </button>
+      </div>
+      <div className={css.tiles}>
+        {items.map((item) => (
+          <div key={item.id} className={css.tile}>
+            <Preview item={item} />
+            <button
+              type="button"
+              className={css.remove}
+              title="Убрать"
+              aria-label="Убрать"
+              onClick={() => attachments.removeDraftItem(item.id)}
+            >
+              <Icon name="close" size={14} />
+            </button>
+          </div>
+        ))}
+        {count < DRAFT_ATTACHMENT_LIMIT && (
+          <button
+            type="button"
+            className={cls(css.tile, css.add)}
+            title="Добавить"
+            aria-label="Добавить"
+            onClick={pickMore}
+          >
+            <Icon name="plus" />
+          </button>
+        )}
+      </div>
+    </div>
+  )
+}
+
+function Preview({ item: { kind, url, poster, file } }: { item: DraftAttachment }) {
+  if (kind === "image") return <img src={url} alt={file.name} draggable={false} decoding="async" />
+  return (
+    <>
+      {poster && <img src={poster} alt="" draggable={false} />}
+      <Icon name={kind === "video" ? "play" : "file"} size={20} className={css.mark} />
+    </>
+  )
+}

@@ -1,0 +1,134 @@
+import { type PointerEvent, useEffect, useReducer } from "react"
+import { useStore } from "zustand"
+import { formatDuration } from "@/core/base/format.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { Icon, IconBtn } from "@/core/ui/kit.ts"
+import { RECORD_LOCK_PX, type Recorded, recordCancelDistance } from "../model/create-recorder.ts"
+import { useChatFlags, useOpenScreen } from "../model/open-screen.ts"
+import panel from "./composer-panel.module.css"
+import { useRecorder } from "./composer-state.ts"
+import css from "./recording-bar.module.css"
+
+/** Since that moment, in milliseconds since 1970. */
+function ElapsedClock({ from }: { from: number }) {
+  const [, tick] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => {
+    const timer = setInterval(tick, 500)
+    return () => clearInterval(timer)
+  }, [])
+  return <time>{formatDuration(Math.max(0, Math.floor((Date.now() - from) / 1000)))}</time>
+}
+
+export const useKeptRecording = (): Recorded | undefined => useStore(useOpenScreen().recorder.kept, ([first]) => first)
+
+/** Lies over the message field, which keeps the focus and with it the phone's keyboard. */
+export function RecordingBar() {
+  const { recording, startedAt } = useRecorder((state) => state)
+  const kept = useKeptRecording()
+  const { recorder } = useOpenScreen()
+  if (recording === "hold") return <HoldBar startedAt={startedAt} />
+  if (recording === "locked") {
+    return (
+      <div className={css.bar}>
+        <IconBtn name="trash" danger title="Отменить" onClick={() => recorder.stopVoiceNote(true)} />
+        <i className={css.dot} />
+        <ElapsedClock from={startedAt} />
+        <span className={css.note}>запись…</span>
+        <SendRecording onSend={() => recorder.stopVoiceNote(false)} />
+      </div>
+    )
+  }
+  if (!kept) return null
+  return (
+    <div className={css.bar}>
+      <IconBtn name="trash" danger title="Отменить" onClick={recorder.dropKept} />
+      <Icon name={kept.isRound ? "circleVideo" : "mic"} size={18} />
+      <time>{formatDuration(Math.floor(kept.ms / 1000))}</time>
+      <span className={css.note}>не отправлено</span>
+      <SendRecording onSend={recorder.sendKept} />
+    </div>
+  )
+}
+
+function SendRecording({ onSend }: { onSend: () => void }) {
+  const { recorder } = useOpenScreen()
+  return (
+    <button
+      type="button"
+      className={panel.send}
+      title="Отправить"
+      aria-label="Отправить"
+      onClick={({ nativeEvent }) => recorder.isLockedSendAllowed(nativeEvent) && onSend()}
+    >
+      <Icon name="send" size={20} />
+    </button>
+  )
+}
+
+function HoldBar({ startedAt }: { startedAt: number }) {
+  const { left, up } = useRecorder(({ pull }) => pull)
+  return (
+    <div className={css.bar}>
+      <i className={css.dot} />
+      <ElapsedClock from={startedAt} />
+      <span
+        className={css.cancel}
+        style={{ transform: `translateX(${left}px)`, opacity: Math.max(0, 1 + left / recordCancelDistance()) }}
+      >
+        <Icon name="back" size={16} />
+        Влево — отмена
+      </span>
+      <span
+        className={css.lock}
+        style={{ transform: `translateY(${Math.round(Math.max(up, -RECORD_LOCK_PX) * 0.8)}px)` }}
+      >
+        <Icon name="lock" size={18} />
+        <Icon name="chevronUp" size={16} />
+      </span>
+    </div>
+  )
+}
+
+/** Stands in the send button's place while nothing is written. */
+export function RecordButton() {
+  const { recorder } = useOpenScreen()
+  const { isChannel } = useChatFlags()
+  const { mode, isHeld, pull } = useRecorder((state) => ({
+    mode: state.mode,
+    isHeld: state.recording === "hold",
+    pull: state.pull,
+  }))
+  const isMic = mode === "mic"
+  const press = (event: PointerEvent<HTMLButtonElement>) => {
+    if (event.button !== 0 || !event.isPrimary) return
+    // The field keeps the focus.
+    event.preventDefault()
+    event.currentTarget.setPointerCapture(event.pointerId)
+    recorder.pressRecordButton(event.nativeEvent)
+  }
+  const tap = isMic ? "камера" : "микрофон"
+  const title = `Зажмите — ${isMic ? "голосовое" : "кружок"}.${isChannel ? "" : ` Нажмите — ${tap}`}`
+  return (
+    <button
+      type="button"
+      className={cls(panel.send, css.record, isHeld && css.held)}
+      style={isHeld ? { transform: `translate(${pull.left}px, ${pull.up}px) scale(1.35)` } : undefined}
+      title={title}
+      aria-label={isMic ? "Голосовое" : "Кружок"}
+      onPointerDown={press}
+      onMouseDown={(event) => event.preventDefault()}
+      onPointerMove={(event) => recorder.trackRecordGesture(event.nativeEvent)}
+      onPointerUp={recorder.releaseRecordButton}
+      onPointerCancel={recorder.loseRecordButton}
+      onContextMenu={(event) => event.preventDefault()}
+      onClick={({ detail }) => {
+        // From the keyboard, which can't hold and pull.
+        if (detail > 0) return
+        if (isMic) void recorder.startVoiceNote("locked")
+        else recorder.openRoundVideo()
+      }}
+    >
+      <Icon name={isMic ? "mic" : "video"} size={22} />
+    </button>
+  )
+}

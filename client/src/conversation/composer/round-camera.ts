@@ -1,0 +1,124 @@
+import { recorderMime } from "../shared/videos.ts"
+
+const SIDE = 480
+const FRAMES_PER_SEC = 30
+const SLICE_MS = 250
+const BITS = { videoBitsPerSecond: 700_000, audioBitsPerSecond: 48_000 }
+
+type Facing = "user" | "environment"
+
+const stop = (tracks: MediaStreamTrack[]) => {
+  for (const track of tracks) track.stop()
+}
+
+export interface RoundRecording {
+  file: File
+  ms: number
+}
+
+/** Draws the middle of the camera's picture onto the canvas, and records that: the camera can change meanwhile. */
+export function createRoundCamera(canvas: HTMLCanvasElement) {
+  canvas.width = SIDE
+  canvas.height = SIDE
+  const context = canvas.getContext("2d")!
+  const video = document.createElement("video")
+  video.muted = true
+  video.playsInline = true
+  let facing: Facing = "user"
+  let sound: MediaStreamTrack[] = []
+  let picture: MediaStreamTrack[] = []
+  let frame = 0
+  let isClosed = false
+  let running: { stop(): Promise<RoundRecording> } | null = null
+
+  const draw = () => {
+    frame = requestAnimationFrame(draw)
+    const { videoWidth: width, videoHeight: height, readyState } = video
+    if (!width || readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return
+    const side = Math.min(width, height)
+    // As in a mirror: one's own face looks wrong otherwise.
+    if (facing === "user") context.setTransform(-1, 0, 0, 1, SIDE, 0)
+    else context.resetTransform()
+    context.drawImage(video, (width - side) / 2, (height - side) / 2, side, side, 0, 0, SIDE, SIDE)
+  }
+
+  const ask = async (facingMode: Facing, audio: MediaTrackConstraints | false) => {
+    const size = { width: { ideal: SIDE }, height: { ideal: SIDE }, aspectRatio: 1 }
+    const stream = await navigator.mediaDevices.getUserMedia({ video: { facingMode, ...size }, audio })
+    if (isClosed) {
+      stop(stream.getTracks())
+      throw new DOMException("Closed meanwhile", "AbortError")
+    }
+    return stream
+  }
+  const show = async (stream: MediaStream, side: Facing) => {
+    facing = side
+    picture = stream.getVideoTracks()
+    video.srcObject = new MediaStream(picture)
+    await video.play()
+  }
+
+  return {
+    async open() {
+      const stream = await ask("user", { echoCancellation: true, noiseSuppression: true })
+      sound = stream.getAudioTracks()
+      await show(stream, "user")
+      draw()
+    },
+
+    /** The old camera stays when there is no other. */
+    async flip() {
+      const [old, before] = [picture, facing]
+      const next = before === "user" ? "environment" : "user"
+      const other = await ask(next, false).catch(() => null)
+      if (other) {
+        await show(other, next)
+        return stop(old)
+      }
+      // Many phones open one camera at a time.
+      stop(old)
+      const late = await ask(next, false).catch(() => null)
+      if (late) await show(late, next)
+      else await show(await ask(before, false), before)
+    },
+
+    record() {
+      const stream = canvas.captureStream(FRAMES_PER_SEC)
+      for (const track of sound) stream.addTrack(track)
+      const mimeType = recorderMime("video")
+      const recorder = new MediaRecorder(stream, mimeType ? { mimeType, ...BITS } : undefined)
+      const parts: Blob[] = []
+      recorder.ondataavailable = ({ data }) => data.size > 0 && parts.push(data)
+      const startedAt = Date.now()
+      const stopped = new Promise((resolve) => {
+        recorder.onstop = resolve
+      })
+      recorder.start(SLICE_MS)
+      running = {
+        async stop() {
+          const ms = Date.now() - startedAt
+          if (recorder.state !== "inactive") recorder.stop()
+          await stopped
+          const [type = "video/webm"] = (recorder.mimeType || "video/webm").split(";")
+          const name = `circle-${Date.now()}.${type.includes("mp4") ? "mp4" : "webm"}`
+          return { file: new File(parts, name, { type }), ms }
+        },
+      }
+    },
+
+    /** Gives everything back, and what was recorded. */
+    async close(): Promise<RoundRecording | null> {
+      isClosed = true
+      try {
+        return (await running?.stop()) ?? null
+      } finally {
+        running = null
+        cancelAnimationFrame(frame)
+        video.srcObject = null
+        stop([...sound, ...picture])
+      }
+    },
+  }
+}
+
+export type RoundCamera = ReturnType<typeof createRoundCamera>

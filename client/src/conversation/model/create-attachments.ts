@@ -1,0 +1,236 @@
+import { createStore, type StoreApi } from "zustand/vanilla"
+import { tellFailure } from "@/core/hooks/use-action.ts"
+import { ApiError } from "@/core/net/api.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
+import type { SendOptions } from "../engine/conversation.ts"
+import { canInChat, isBotOrChannel } from "../shared/chat-rights.ts"
+import { MEDIA_CONFIG } from "../shared/media-config.ts"
+import { makeVideoThumb } from "../shared/videos.ts"
+import { chatMemory } from "./chat-memory.ts"
+import type { Words } from "./create-composer.ts"
+import type { OpenScreen } from "./open-screen.ts"
+
+export const ALBUM_SIZE = 10
+export const DRAFT_ATTACHMENT_LIMIT = 50
+const ALBUM_LETTERS = "abcdefghijklmnopqrstuvwxyz0123456789"
+/** A video up to there is never too large for the service. */
+const SURELY_TAKEN = MEDIA_CONFIG.videoReencodeAboveMb * 1_048_576
+
+export interface DraftAttachment {
+  id: string
+  file: File
+  /** An object URL of it. */
+  url: string
+  /** A "file" is here only when it couldn't be sent. */
+  kind: "image" | "video" | "file"
+  /** In the photo editor. */
+  editable: boolean
+  /** Of a video: a picture as a data URL, once one was looked for. */
+  poster?: string | null
+}
+
+export interface PendingAttachments {
+  /** At most `DRAFT_ATTACHMENT_LIMIT`, in the order in which they were added. */
+  items: DraftAttachment[]
+  /** For one view. */
+  once: boolean
+}
+
+interface Part {
+  item: DraftAttachment
+  options: SendOptions
+}
+
+export interface Attachments extends StoreApi<PendingAttachments> {
+  /** The one way in for files, wherever they come from. */
+  addFiles(files: readonly File[]): void
+  removeDraftItem(id: string): void
+  clearAttachmentDraft(): void
+  /** Takes what the photo editor made of it. */
+  replaceFile(id: string, file: File): void
+  toggleOnce(): void
+  /** Sends what is chosen and written, or saves the edit. */
+  submit(options?: { silent?: boolean }): void
+}
+
+const isMedia = ({ type }: File) => /^(image|video)\//.test(type)
+
+function attachmentDraft(file: File): DraftAttachment {
+  const kind = file.type.startsWith("video") ? "video" : isMedia(file) ? "image" : "file"
+  const editable = kind === "image" && !/gif|svg/i.test(file.type)
+  return { id: Math.random().toString(36).slice(2), file, url: URL.createObjectURL(file), kind, editable }
+}
+
+const release = ({ url }: DraftAttachment) => URL.revokeObjectURL(url)
+
+const newAlbumId = () =>
+  Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => ALBUM_LETTERS[byte % ALBUM_LETTERS.length]).join("")
+
+/** The place of each in its album; one that is left over stands alone. */
+export function albumPlaces(count: number): Pick<SendOptions, "album" | "album_i">[] {
+  const places = []
+  for (let start = 0; start < count; start += ALBUM_SIZE) {
+    const size = Math.min(ALBUM_SIZE, count - start)
+    const album = newAlbumId()
+    for (let i = 0; i < size; i++) places.push(size > 1 ? { album, album_i: i } : {})
+  }
+  return places
+}
+
+const memory = chatMemory(
+  () => ({ store: createStore<PendingAttachments>(() => ({ items: [], once: false })), effect: oneEffect() }),
+  ({ store }) => store.getState().items.forEach(release),
+)
+
+type Around = Pick<OpenScreen, "chat" | "flags" | "conversation" | "composer" | "toast"> & { followBottom: () => void }
+
+/** The photos, videos and files that go out of the message field. */
+export function createAttachments(screen: Around): Attachments {
+  const { chat, flags, conversation, composer, toast, followBottom } = screen
+  const { store, effect } = memory(conversation.chatId)
+  const { getState: get, setState: set } = store
+
+  let makingPosters = false
+  const makePosters = async () => {
+    if (makingPosters) return
+    makingPosters = true
+    const next = () => get().items.find(({ kind, poster }) => kind === "video" && poster === undefined)
+    for (let item = next(); item; item = next()) {
+      const { id, file } = item
+      const { thumb: poster = null } = await makeVideoThumb(file).catch(() => ({ thumb: null }))
+      set(({ items }) => ({ items: items.map((one) => (one.id === id ? { ...one, poster } : one)) }))
+    }
+    makingPosters = false
+  }
+
+  const add = (added: DraftAttachment[]) => {
+    set(({ items }) => ({ items: [...items, ...added], once: false }))
+    void makePosters()
+  }
+
+  /** Each lies in the outbox before the first is on its way. */
+  const sendSealed = (parts: Part[], words?: Words) => {
+    const told = new Set<string>()
+    const tellOnce = (error: Error) => {
+      if (!told.has(error.message)) tellFailure(toast, error)
+      told.add(error.message)
+    }
+    // The others would not see what was written to a video that is refused.
+    const isTaken = ({ item: { kind, file } }: Part) => kind === "image" || file.size < SURELY_TAKEN
+    const carrier = Math.max(0, parts.findIndex(isTaken))
+    const ephemeral = !chat().saved
+    parts.forEach(({ item, options }, index) => {
+      const reply = index === 0 && { replyToId: words?.replyToId, replyPreview: words?.replyPreview }
+      const more = index === carrier ? words : reply
+      conversation.sendFile(item.file, { ephemeral, ...options, ...more }).catch(tellOnce)
+      release(item)
+    })
+  }
+
+  /** Bots and channels have no outbox: what doesn't arrive comes back. */
+  const sendPlain = async (parts: Part[], words?: Words) => {
+    let unspent = words
+    const { access } = words ?? {}
+    for (const [index, { item, options }] of parts.entries()) {
+      const caption = unspent?.caption ?? ""
+      const post = (sendId: string) =>
+        conversation.sendBotFile(item.file, caption, { access, ...options, ...unspent, sendId })
+      try {
+        await effect([item.id, caption], post)
+        if (unspent) composer.dropWords(unspent)
+        unspent = undefined
+        release(item)
+      } catch (error) {
+        tellFailure(toast, error)
+        // It will never be taken.
+        if (!(error instanceof ApiError) || error.code === "FILE_TOO_BIG") {
+          release(item)
+          continue
+        }
+        add(parts.slice(index).map((part) => part.item))
+        if (!unspent && access) composer.setState({ access })
+        break
+      }
+    }
+    if (unspent) composer.giveBackWords(unspent)
+  }
+
+  const send = (parts: Part[], words?: Words) => {
+    followBottom()
+    if (isBotOrChannel(chat())) void sendPlain(parts, words)
+    else sendSealed(parts, words)
+  }
+
+  const sendAttachmentDraft = (silent?: boolean) => {
+    if (composer.checkSlowMode()) return
+    const { items, once } = get()
+    const [first] = items
+    const isOnce = once && items.length === 1 && first!.kind !== "file"
+    const media = items.filter(({ kind }) => kind !== "file")
+    const places = albumPlaces(media.length)
+    const words = composer.takeWords()
+    set({ items: [], once: false })
+    const optionsOf = (item: DraftAttachment) => ({
+      silent,
+      ...places[media.indexOf(item)],
+      ...(isOnce && { once: item.kind as "image" | "video" }),
+    })
+    send(
+      items.map((item) => ({ item, options: optionsOf(item) })),
+      words,
+    )
+  }
+
+  return {
+    ...store,
+
+    addFiles(files) {
+      if (files.length === 0) return
+      if (!canInChat(chat(), "media")) {
+        return toast("Фото, видео и файлы в этой группе отправляют только администраторы", "error")
+      }
+      const { isBot } = flags()
+      const media = isBot ? [] : files.filter(isMedia)
+      const others = files.filter((file) => !media.includes(file))
+      const room = DRAFT_ATTACHMENT_LIMIT - get().items.length
+      if (media.length > room) toast(`Не больше ${DRAFT_ATTACHMENT_LIMIT} файлов за раз`, "info")
+      if (media.length > 0) {
+        add(media.slice(0, room).map(attachmentDraft))
+        composer.focusSoon()
+      }
+      if (others.length === 0 || composer.checkSlowMode()) return
+      const { access } = composer.getState()
+      const options = { ...composer.takeReply(), access }
+      if (media.length === 0) composer.takePostAccess()
+      send(others.map((file) => ({ item: attachmentDraft(file), options })))
+    },
+
+    removeDraftItem(id) {
+      get()
+        .items.filter((item) => item.id === id)
+        .forEach(release)
+      set(({ items }) => ({ items: items.filter((item) => item.id !== id) }))
+    },
+
+    clearAttachmentDraft() {
+      get().items.forEach(release)
+      set({ items: [], once: false })
+    },
+
+    replaceFile(id, file) {
+      const change = (item: DraftAttachment) => {
+        if (item.id !== id || item.file === file) return item
+        release(item)
+        return { ...attachmentDraft(file), kind: item.kind, editable: item.editable }
+      }
+      set(({ items }) => ({ items: items.map(change) }))
+    },
+
+    toggleOnce: () => set(({ once }) => ({ once: !once })),
+
+    submit({ silent } = {}) {
+      if (get().items.length > 0 && !composer.getState().edited) sendAttachmentDraft(silent)
+      else composer.submitComposer({ silent })
+    },
+  }
+}

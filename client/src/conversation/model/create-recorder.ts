@@ -1,0 +1,267 @@
+import type { PostAccess } from "@contract/message.ts"
+import { createStore, type StoreApi } from "zustand/vanilla"
+import { tellFailure } from "@/core/hooks/use-action.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
+import type { SendOptions } from "../engine/conversation.ts"
+import { chatMemory } from "./chat-memory.ts"
+import type { OpenScreen } from "./open-screen.ts"
+import { recordVoice, type VoiceRecording } from "./voice-recording.ts"
+
+const RECORD_HOLD_MS = 180
+/** A finger that sets off at once doesn't wait for it. */
+const EARLY_START_PX = 16
+export const RECORD_LOCK_PX = 44
+const VOICE_NOTE_MIN_MS = 600
+/** The finger that locked the recording lifts above the button that sends it. */
+const LOCKED_SEND_GUARD_MS = 700
+
+export const recordCancelDistance = () => Math.min(150, Math.max(90, Math.round(0.28 * innerWidth)))
+
+/** A voice or round video message that waits for the person: it couldn't be sent, or its chat was closed. */
+export interface Recorded {
+  file: File
+  ms: number
+  isRound?: boolean
+  reply: Pick<SendOptions, "replyToId" | "replyPreview">
+  access?: PostAccess | null
+}
+
+export interface RecorderState {
+  /** What the button records. */
+  mode: "mic" | "cam"
+  /** "hold": for as long as the button is held. */
+  recording: "hold" | "locked" | null
+  /** Milliseconds since 1970. */
+  startedAt: number
+  /** How far the finger has drawn the button, px: to the left and up, so never above 0. */
+  pull: { left: number; up: number }
+  /** The recorder of round videos is open; `action` is what the held button tells it. */
+  round: { isAuto: boolean; isHeld: boolean; action: "send" | "cancel" | null } | null
+}
+
+/** One press of the record button. */
+interface RecordGesture {
+  x: number
+  y: number
+  pointer: number
+  /** Time stamp of the press. */
+  ts: number
+  ended: boolean
+  started: boolean
+  locked: boolean
+  timer: ReturnType<typeof setTimeout>
+}
+
+type Pointer = Pick<PointerEvent, "pointerId" | "clientX" | "clientY" | "timeStamp">
+
+export interface Recorder extends StoreApi<RecorderState> {
+  /** The oldest first. */
+  kept: StoreApi<Recorded[]>
+  pressRecordButton(press: Pointer): void
+  trackRecordGesture(move: Pointer): void
+  releaseRecordButton(): void
+  /** The system has taken the pointer. */
+  loseRecordButton(): void
+  startVoiceNote(mode: "hold" | "locked"): Promise<void>
+  stopVoiceNote(cancel: boolean): void
+  /** False while the release of the locking finger may still press a button. */
+  isLockedSendAllowed(press: Pick<Event, "timeStamp">): boolean
+  openRoundVideo(): void
+  closeRoundVideo(): void
+  sendRoundVideo(file: File, ms: number): void
+  /** Puts a recording aside whose screen goes. */
+  keepRoundVideo(file: File, ms: number): void
+  sendKept(): void
+  dropKept(): void
+  start(): () => void
+}
+
+const REST = { left: 0, up: 0 }
+const memory = chatMemory(() => ({ kept: createStore<Recorded[]>(() => []), effect: oneEffect() }))
+
+type Around = Pick<OpenScreen, "chat" | "conversation" | "composer" | "toast"> & { followBottom: () => void }
+
+/** The record button: hold to record, up to lock, left to cancel, tap for the other kind. */
+export function createRecorder({ chat, conversation, composer, toast, followBottom }: Around): Recorder {
+  const { kept, effect } = memory(conversation.chatId)
+  const store = createStore<RecorderState>(() => ({
+    mode: "mic",
+    recording: null,
+    startedAt: 0,
+    pull: REST,
+    round: null,
+  }))
+  const { getState: get, setState: set } = store
+  let gesture: RecordGesture | null = null
+  /** "keep": nobody has decided, so the person will. */
+  let voice: { recording: VoiceRecording; end: "send" | "cancel" | "keep" } | null = null
+  let isOpen = false
+
+  const keep = (recorded: Recorded) => kept.setState((list) => [...list, recorded], true)
+
+  const send = async (recorded: Recorded) => {
+    const { file, ms, isRound, reply, access } = recorded
+    const isChannel = chat().type === "channel"
+    const ephemeral = !chat().saved
+    followBottom()
+    try {
+      if (isChannel) {
+        const post = (sendId: string) => conversation.sendBotFile(file, "", { ...reply, access, sendId })
+        await effect(file.name, post)
+      } else if (isRound) await conversation.sendFile(file, { round: true, duration_ms: ms, ephemeral, ...reply })
+      else await conversation.sendVoice(file, file.type, ms, ephemeral, reply.replyToId)
+    } catch (error) {
+      tellFailure(toast, error)
+      // Everywhere else it lies in the outbox.
+      if (isChannel) keep(recorded)
+    }
+  }
+
+  const startVoiceNote: Recorder["startVoiceNote"] = async (mode) => {
+    if (voice) return
+    const held = mode === "hold" ? gesture : null
+    const isHeld = () => held === null || (gesture === held && (!held.ended || held.locked))
+    let recording: VoiceRecording | null
+    try {
+      recording = await recordVoice(() => isOpen && !voice && isHeld())
+    } catch (error) {
+      console.warn("[voice]", error)
+      return toast("Нет доступа к микрофону", "error")
+    }
+    if (!recording) return
+    const mine = { recording, end: "keep" as "send" | "cancel" | "keep" }
+    voice = mine
+    const reply = composer.takeReply()
+    set({ recording: held && !held.locked ? "hold" : "locked", startedAt: recording.startedAt })
+    navigator.vibrate?.(15)
+
+    const { blob, ms } = await recording.result
+    if (voice === mine) {
+      voice = null
+      set({ recording: null, pull: REST })
+    }
+    if (mine.end === "cancel" || ms < VOICE_NOTE_MIN_MS) return
+    const ending = blob.type.includes("mp4") ? "m4a" : "webm"
+    const file = new File([blob], `voice-${Date.now()}.${ending}`, { type: blob.type })
+    const recorded = { file, ms, reply, access: isOpen ? composer.takePostAccess() : null }
+    if (mine.end === "send") await send(recorded)
+    else keep(recorded)
+  }
+
+  const endVoice = (end: "send" | "cancel" | "keep") => {
+    if (!voice) return
+    voice.end = end
+    voice.recording.stop()
+    voice = null
+    set({ recording: null, pull: REST })
+  }
+
+  const openRound = (isHeld: boolean) => {
+    const held = isHeld && { recording: "hold" as const, startedAt: Date.now() }
+    set({ round: { isAuto: isHeld, isHeld, action: null }, ...held })
+  }
+  const tellRound = (action: "send" | "cancel") => set(({ round }) => ({ round: round && { ...round, action } }))
+
+  const startHeldRecording = (mine: RecordGesture) => {
+    clearTimeout(mine.timer)
+    if (mine.ended || mine.started) return
+    mine.started = true
+    if (get().mode === "cam") openRound(true)
+    else void startVoiceNote("hold")
+  }
+
+  /** Whatever the finger does from now on, the gesture is over. */
+  const end = (mine: RecordGesture) => {
+    mine.ended = true
+    clearTimeout(mine.timer)
+    set({ pull: REST })
+  }
+
+  const finish = (how: "send" | "cancel") => {
+    if (get().mode === "cam") tellRound(how)
+    else endVoice(how)
+  }
+
+  const follow = (mine: RecordGesture, dx: number, dy: number) => {
+    const [left, up] = [Math.min(0, dx), Math.min(0, dy)]
+    if (up < -RECORD_LOCK_PX && 2 * -up > -left) {
+      mine.locked = true
+      end(mine)
+      set(({ recording, round }) => ({
+        recording: recording && "locked",
+        round: round && { ...round, isHeld: false },
+      }))
+      navigator.vibrate?.(15)
+    } else if (left < -recordCancelDistance() && -left > -up) {
+      end(mine)
+      finish("cancel")
+      navigator.vibrate?.(20)
+    } else set({ pull: { left, up } })
+  }
+
+  const sendRecorded = (recorded: Recorded) => void send(recorded)
+  const takeKept = () => {
+    const [first, ...rest] = kept.getState()
+    kept.setState(rest, true)
+    return first
+  }
+
+  return {
+    ...store,
+    kept,
+
+    pressRecordButton({ pointerId: pointer, clientX: x, clientY: y, timeStamp: ts }) {
+      if (gesture) end(gesture)
+      const timer = setTimeout(() => startHeldRecording(mine), RECORD_HOLD_MS)
+      const mine: RecordGesture = { x, y, pointer, ts, timer, ended: false, started: false, locked: false }
+      gesture = mine
+    },
+
+    trackRecordGesture({ pointerId, clientX, clientY }) {
+      if (!gesture || gesture.ended || gesture.pointer !== pointerId) return
+      const [dx, dy] = [clientX - gesture.x, clientY - gesture.y]
+      if (gesture.started) follow(gesture, dx, dy)
+      else if (Math.hypot(dx, dy) > EARLY_START_PX) startHeldRecording(gesture)
+    },
+
+    releaseRecordButton() {
+      if (!gesture || gesture.ended) return
+      end(gesture)
+      if (gesture.started) return finish("send")
+      // Channels take no round videos.
+      if (chat().type === "channel") return
+      set(({ mode }) => ({ mode: mode === "mic" ? "cam" : "mic" }))
+      navigator.vibrate?.(8)
+    },
+
+    loseRecordButton() {
+      if (!gesture || gesture.ended) return
+      end(gesture)
+      if (gesture.started) finish("cancel")
+    },
+
+    startVoiceNote,
+    stopVoiceNote: (cancel) => endVoice(cancel ? "cancel" : "send"),
+    isLockedSendAllowed: ({ timeStamp }) => !gesture || timeStamp - gesture.ts >= LOCKED_SEND_GUARD_MS,
+
+    openRoundVideo: () => openRound(false),
+    closeRoundVideo: () => set({ round: null, recording: null, pull: REST }),
+    sendRoundVideo: (file, ms) => sendRecorded({ file, ms, isRound: true, reply: composer.takeReply() }),
+    keepRoundVideo: (file, ms) => keep({ file, ms, isRound: true, reply: {} }),
+
+    sendKept() {
+      const first = takeKept()
+      if (first) sendRecorded(first)
+    },
+    dropKept: () => void takeKept(),
+
+    start() {
+      isOpen = true
+      return () => {
+        isOpen = false
+        if (gesture) end(gesture)
+        endVoice("keep")
+      }
+    },
+  }
+}

@@ -1,0 +1,21 @@
+import type { DragEvent } from "react"
+import { useOpenScreen } from "../../model/open-screen.ts"
+import { filesOf } from "../../shared/files-of.ts"
+
+/** Files that are let go over the element go out from the message field. */
+export function useFileDrop() {
+  const { attachments, composer, flags } = useOpenScreen()
+  const accept = (event: DragEvent) => {
+    const { canWrite, blockState } = flags()
+    const isWelcome = canWrite && !blockState && !composer.getState().edited
+    if (!isWelcome || !event.dataTransfer.types.includes("Files")) return false
+    event.preventDefault()
+    return true
+  }
+  return {
+    onDragOver: accept,
+    onDrop: (event: DragEvent) => {
+      if (accept(event)) attachments.addFiles(filesOf(event.dataTransfer))
+    },
+  }
+}
