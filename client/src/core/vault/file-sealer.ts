@@ -1,5 +1,6 @@
+import type { Bytes } from "../base/crypto.ts"
 import type { ChatKey } from "./chat-keys.ts"
-import { runSealer, type SealerAnswer, type SealerJob, type VaultSeal } from "./file-sealer.worker.ts"
+import { convert, runSealer, type SealerAnswer, type SealerJob, type VaultSeal } from "./file-sealer.worker.ts"
 
 /** Bytes that the page seals itself: it takes less time than a frame. */
 const SMALL = 1_048_576
@@ -34,6 +35,13 @@ export const sealFile = (key: Uint8Array, file: Blob, signal?: AbortSignal): Pro
 export const openFile = (key: ChatKey, file: Blob, mime: string, signal?: AbortSignal): Promise<Blob> =>
   run({ seal: key.ring, file, openAs: mime }, signal)
 
-export const sealForVault = (seal: VaultSeal, file: Blob): Promise<Blob> => run({ seal, file })
-export const openFromVault = (seal: VaultSeal, file: Blob, mime: string): Promise<Blob> =>
-  run({ seal, file, openAs: mime })
+/** A blob is a trip to the browser's own process and back: what is small stays with the page. */
+export async function sealForVault(seal: VaultSeal, file: Blob): Promise<Blob | Bytes> {
+  if (file.size > SMALL) return run({ seal, file })
+  return convert({ seal }, new Uint8Array(await file.arrayBuffer()))
+}
+
+export async function openFromVault(seal: VaultSeal, stored: Blob | Bytes, openAs: string): Promise<Blob> {
+  if (stored instanceof Blob) return run({ seal, file: stored, openAs })
+  return new Blob([await convert({ seal, openAs }, stored)], { type: openAs })
+}

@@ -28,10 +28,11 @@ function open(keys: Uint8Array[], bytes: Bytes): Bytes {
   throw failure
 }
 
-async function convert({ seal, openAs }: SealerJob, bytes: Bytes): Promise<BlobPart> {
+export async function convert({ seal, openAs }: Omit<SealerJob, "file">, bytes: Bytes): Promise<Bytes> {
   const opens = openAs !== undefined
   if (Array.isArray(seal)) return opens ? open(seal, bytes) : aeadEncrypt(seal[0]!, bytes)
-  return crypto.subtle[opens ? "decrypt" : "encrypt"]({ name: "AES-GCM", iv: seal.iv }, seal.key, bytes)
+  const how = { name: "AES-GCM", iv: seal.iv }
+  return new Uint8Array(await crypto.subtle[opens ? "decrypt" : "encrypt"](how, seal.key, bytes))
 }
 
 export async function runSealer(job: SealerJob): Promise<Blob> {

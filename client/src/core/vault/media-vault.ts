@@ -76,7 +76,6 @@ interface ShownUrl {
   users: number
 }
 
-const MANY_BYTES = 1_048_576
 /** A row that is drawn anew, or comes back into sight, finds its picture at once. */
 const URL_LINGERS_MS = 3000
 const NO_BYTE_MS = 20_000
@@ -170,8 +169,7 @@ async function seal(vault: Vault, id: number, { file, chat, at }: MediaFile, onl
   writes.set(id, write)
   try {
     const iv = crypto.getRandomValues(new Uint8Array(12))
-    const sealed = await sealForVault({ key: vault.key, iv }, file)
-    const bytes = sealed.size > MANY_BYTES ? sealed : new Uint8Array(await sealed.arrayBuffer())
+    const bytes = await sealForVault({ key: vault.key, iv }, file)
     const entry = { owner: vault.id, iv, bytes, mime: file.type, at, chat, size: file.size }
     const stored = await transact(["media"], async (media) => {
       if (writes.get(id) !== write || noTrace()) return false
@@ -246,8 +244,9 @@ export async function getStoredMedia(id: number): Promise<Blob | null> {
     const own = vault ? await idb.get<MediaVaultEntry>("media", [vault.id, id]) : undefined
     const entry = own ?? (await idb.get<MediaVaultEntry>("media", id))
     if (!entry || (entry.iv && entry.owner !== vault?.id)) return null
-    const stored = new Blob([entry.bytes], { type: entry.mime })
-    const file = entry.iv && vault ? await openFromVault({ key: vault.key, iv: entry.iv }, stored, entry.mime) : stored
+    const { bytes, iv, mime } = entry
+    const file =
+      iv && vault ? await openFromVault({ key: vault.key, iv }, bytes, mime) : new Blob([bytes], { type: mime })
     const item = { file, chat: entry.chat ?? null, at: entry.at ?? 0 }
     if (!own && vault) void seal(vault, id, item, true).catch(() => {})
     return file
