@@ -1,4 +1,4 @@
-import { type PointerEvent, useEffect, useReducer, useRef, useState } from "react"
+import { type PointerEvent, useEffect, useReducer, useRef } from "react"
 import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
@@ -35,7 +35,8 @@ export function MediaLightbox({ box, onChange, onClose }: Props) {
   const { list, index, chatKey } = box
   const msg = list[index]!
   const dialog = useRef<HTMLDivElement>(null)
-  const [isZoomed, setZoomed] = useState(false)
+  /** A finger then moves the picture. */
+  const isZoomed = useRef(false)
   const toast = useToast()
   useDismiss(LEVELS.viewer, onClose)
   useModalFocus(dialog)
@@ -59,7 +60,7 @@ export function MediaLightbox({ box, onChange, onClose }: Props) {
   }, [])
 
   const follow = (event: PointerEvent<HTMLElement>) => {
-    if (event.pointerType === "mouse" || isZoomed) return
+    if (event.pointerType === "mouse" || isZoomed.current) return
     const { target, clientY } = event
     if (target instanceof HTMLVideoElement && clientY > target.getBoundingClientRect().bottom - CONTROLS_PX) return
     // The picture follows the same finger, and must hear of its end.
@@ -92,9 +93,9 @@ export function MediaLightbox({ box, onChange, onClose }: Props) {
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}
         <div
           className={css.media}
-          onClick={({ target, currentTarget }) => target === currentTarget && !isZoomed && onClose()}
+          onClick={({ target, currentTarget }) => target === currentTarget && !isZoomed.current && onClose()}
         >
-          <Shown key={messageKey(msg)} msg={msg} chatKey={chatKey} onZoom={setZoomed} />
+          <Shown key={messageKey(msg)} msg={msg} chatKey={chatKey} onZoom={(zoomed) => (isZoomed.current = zoomed)} />
           {list[index - 1] && (
             <button type="button" className={css.leaf} aria-label="Предыдущее" onClick={() => leaf(-1)}>
               <Icon name="back" />

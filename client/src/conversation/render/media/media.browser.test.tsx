@@ -1,0 +1,135 @@
+import { type ReactNode, useState } from "react"
+import { beforeAll, expect, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import { render } from "vitest-browser-react"
+import { base64, newKeyPair } from "@/core/base/crypto.ts"
+import { openMediaVault, storeMedia } from "@/core/vault/media-vault.ts"
+import "@/core/ui/kit.ts"
+import { fingers } from "../../../../../tests/fakes/fingers.ts"
+import { makePhoto, makeVoice, mediaMessage } from "../../../../../tests/harness/media.ts"
+import type { MediaBox } from "../../shared/media-box.ts"
+import { AlbumGrid } from "./album-grid.tsx"
+import { MediaLightbox } from "./media-lightbox.tsx"
+import { PhotoBubble } from "./photo-video.tsx"
+import { VoiceBubble } from "./voice-bubble.tsx"
+
+// What the device keeps needs no server.
+beforeAll(async () => {
+  const { priv, pub } = newKeyPair()
+  await openMediaVault(priv, base64.enc(pub))
+})
+const store = (id: number, file: Blob) => storeMedia(id, file, file.type)
+const list = (children: ReactNode) => (
+  <div className="messages" style={{ height: 400, overflow: "auto" }}>
+    {children}
+  </div>
+)
+const pictures = () => [...document.querySelectorAll<HTMLImageElement>('img[src^="blob:"]')]
+
+test("a photo that doesn't come is asked for again, first by itself, then by a press", async () => {
+  const lost = mediaMessage(1, {}, { file_url: "/uploads/missing" })
+  const gone = mediaMessage(2, {}, { file_url: null })
+  await render(list([lost, gone].map((msg) => <PhotoBubble key={msg.id} msg={msg} chatKey={null} />)))
+  await expect.element(page.getByRole("button", { name: /больше не хранится/ })).toBeDisabled()
+  const retry = page.getByRole("button", { name: /нажмите, чтобы повторить/ })
+  await expect.element(retry).toBeVisible()
+  await store(1, await makePhoto())
+  await retry.click()
+  await expect.poll(() => pictures().map((picture) => picture.naturalWidth)).toEqual([40])
+})
+
+test("only pictures near the window are in memory, and the list keeps its height", async () => {
+  const photo = await makePhoto()
+  const messages = Array.from({ length: 60 }, (_, n) => mediaMessage(100 + n, { w: 40, h: 30 }))
+  for (const { id } of messages) await store(id as number, photo)
+  await render(list(messages.map((msg) => <PhotoBubble key={msg.id} msg={msg} chatKey={null} />)))
+  const box = document.querySelector(".messages")!
+  const height = box.scrollHeight
+  await expect.poll(() => pictures().length).toBeGreaterThan(2)
+  const first = pictures()[0]!.src
+  expect(pictures().length).toBeLessThan(12)
+
+  box.scrollTop = height
+  await expect.poll(() => pictures().some(({ src }) => src === first)).toBe(false)
+  await expect.poll(() => pictures().length).toBeGreaterThan(2)
+  expect(pictures().length).toBeLessThan(12)
+  await expect
+    .poll(() =>
+      fetch(first).then(
+        () => "there",
+        () => "gone",
+      ),
+    )
+    .toBe("gone")
+  expect(box.scrollHeight).toBe(height)
+})
+
+test("an album opens at the pressed part, without those that are not there", async () => {
+  const items = [201, 202, 203].map((id) => mediaMessage(id, {}, { file_url: id === 202 ? "/uploads/missing" : null }))
+  await store(201, await makePhoto())
+  await store(203, await makePhoto())
+  const onOpen = vi.fn<(box: MediaBox) => void>()
+  await render(list(<AlbumGrid items={items} chatKey={null} onOpenMedia={onOpen} />))
+  await page.getByRole("button", { name: "Фото" }).nth(2).click()
+  expect(onOpen.mock.lastCall![0]).toMatchObject({ list: [{ id: 201 }, { id: 203 }], index: 1 })
+})
+
+function Viewer({ list, onClose }: { list: MediaBox["list"]; onClose: () => void }) {
+  const [box, setBox] = useState<MediaBox>({ list, index: 0, chatKey: null })
+  return <MediaLightbox box={box} onChange={setBox} onClose={onClose} />
+}
+
+test("the viewer is leafed through with keys and fingers, but not while a picture is zoomed", async () => {
+  const all = [301, 302, 303].map((id) => mediaMessage(id, {}))
+  for (const { id } of all) await store(id as number, await makePhoto(400, 300))
+  const onClose = vi.fn()
+  await render(<Viewer list={all} onClose={onClose} />)
+  const swipe = (by: number) => {
+    const hand = fingers(document.querySelector(".lightbox img")!)
+    hand.down(0)
+    hand.move(0, by / 2)
+    hand.up(0, by)
+  }
+  const press = (key: string) => window.dispatchEvent(new KeyboardEvent("keydown", { key, cancelable: true }))
+  const shows = (position: string) => expect.element(page.getByText(position)).toBeVisible()
+  const picture = () => expect.poll(() => pictures().length).toBe(1)
+
+  await picture()
+  swipe(-60)
+  await shows("2 из 3")
+  await page.getByRole("button", { name: "Следующее" }).click()
+  await shows("3 из 3")
+  await expect.element(page.getByRole("button", { name: "Следующее" })).not.toBeInTheDocument()
+  press("ArrowRight")
+  press("ArrowLeft")
+  await shows("2 из 3")
+
+  await picture()
+  pictures()[0]!.dispatchEvent(new WheelEvent("wheel", { deltaY: -400, bubbles: true, cancelable: true }))
+  await expect.poll(() => pictures()[0]!.style.transform).toMatch(/scale\(1\.[1-9]/)
+  swipe(-60)
+  await shows("2 из 3")
+  expect(onClose).not.toHaveBeenCalled()
+  press("Escape")
+  expect(onClose).toHaveBeenCalledOnce()
+})
+test("one voice message follows the other, and only one is heard", async () => {
+  const messages = [401, 402, 403].map((id) => mediaMessage(id, { t: "voice", duration_ms: 9000 }))
+  await store(401, makeVoice(0.4))
+  await store(402, makeVoice(20))
+  await store(403, makeVoice(20))
+  const bubble = (msg: (typeof messages)[0]) => (
+    <VoiceBubble key={msg.id} msg={msg} chatKey={null} mine={false} myId={1} dot={false} />
+  )
+  await render(list(messages.map(bubble)))
+  const playing = () => [...document.querySelectorAll("audio")].map(({ paused }) => !paused)
+  const buttons = page.getByRole("button", { name: /Воспроизвести|Пауза/ })
+  await expect.element(buttons.nth(0)).toBeEnabled()
+  await buttons.nth(0).click()
+  await expect.poll(playing).toEqual([false, true, false])
+  await buttons.nth(2).click()
+  await expect.poll(playing).toEqual([false, false, true])
+  await page.getByRole("button", { name: "Скорость 1x" }).last().click()
+  expect(document.querySelectorAll("audio")[2]!.playbackRate).toBe(1.5)
+  await expect.element(buttons.nth(1)).toHaveAccessibleName("Воспроизвести")
+})
