@@ -3,7 +3,7 @@ import { findChromium } from "./scripts/chromium.mjs"
 
 // To see what happened in a test: `--trace on`. For all of them it would double the time.
 export default defineConfig({
-  testDir: "tests/journeys",
+  testMatch: "{client,tests}/**/*.spec.ts",
   fullyParallel: true,
   workers: "50%",
   timeout: 120_000,

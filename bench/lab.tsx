@@ -10,7 +10,7 @@ import { getAccessToken } from "@/core/net/session.ts"
 import { toChatKey } from "@/core/vault/chat-keys.ts"
 import { idb } from "@/core/vault/local-db.ts"
 import "@/core/ui/kit.ts"
-import "../tests/harness/conversation-page.ts"
+import "../tests/harness/engine-page.ts"
 import { median } from "./figures.ts"
 import { textOf } from "./texts.ts"
 

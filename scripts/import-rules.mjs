@@ -12,7 +12,7 @@ const ORDERS = {
 }
 
 const IMPORT = /^(?:import|export)\b[^"']*?\bfrom "([^"]+)"|^import "([^"]+)"/gm
-const isTest = (file) => /\.test\.tsx?$/.test(file)
+const isTest = (file) => /\.(test|spec)\.tsx?$/.test(file)
 
 /** "client/src/wallet/shared/money.ts": ["wallet", "shared"] */
 const placeIn = (root, file) => (file.startsWith(`${root}/`) ? file.slice(root.length + 1).split("/") : undefined)

@@ -1,6 +1,6 @@
 import type { ChatCreatedReply } from "@contract/chat.ts"
 import { afterAll, expect, test } from "vitest"
-import { openPushService } from "../../tests/harness/push-service.ts"
+import { openPushService } from "../../tests/fakes/push-service.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
 import { serverTime } from "../base/clock.ts"
 import { pushTokens } from "../people/push.ts"

@@ -1,20 +1,34 @@
-import { test as base, expect, type Page } from "playwright/test"
-import type { User } from "../../contract/user.ts"
-import { newPerson } from "./people.ts"
+import { join } from "node:path"
+import { type BrowserContext, test as base, expect, type Page } from "playwright/test"
+import { type Mirror, openMirror } from "../fakes/mirror.ts"
+import { newPerson, type Person as Registered } from "./people.ts"
 import { openService, type TestService } from "./service.ts"
+import { siteWith, writeStartPage } from "./sites.ts"
 
-export interface Person {
+export interface Person extends Registered {
   page: Page
-  user: User
-  login: string
-  password: string
+}
+
+interface Options {
+  /**
+   * What a page of any context finds under "/": the built client, the shell with stand-ins for its rooms, or the
+   * session and one chat without any screen (`window.vm`, `window.talk`), which live on while the service is down.
+   */
+  screens: "all" | "stand-ins" | "none"
+  /** How many addresses of the service the pages without screens know. */
+  mirrorCount: number
+  maxFileMb: number | undefined
 }
 
 interface Fixtures {
-  /** Each test has its own, with the built client: a page of any context finds it under "/". */
+  siteDir: string
+  /** Each test has its own. */
   service: TestService
+  mirrors: Mirror[]
   /** Somebody new, signed in, in a browser of their own: a phone's size, or a computer's. */
   person: (name: string, screen?: "phone" | "desktop") => Promise<Person>
+  /** A browser that keeps its storage under that name: closed and started again, it is the same one. */
+  startBrowser: (name: string) => Promise<Page>
 }
 
 /** The way in for somebody who has an account, in a browser that knows nobody. */
@@ -26,32 +40,75 @@ export async function signIn(page: Page, { login, password }: Pick<Person, "logi
   await page.getByLabel("Логин").fill(login)
   await page.getByLabel("Пароль", { exact: true }).fill(password)
   await page.keyboard.press("Enter")
-  // A busy machine takes its time to make the keys of a password.
-  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible({ timeout: 40_000 })
+  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
 }
 
-export const test = base.extend<Fixtures>({
-  // biome-ignore lint/correctness/noEmptyPattern: the runner reads from it what a fixture needs
-  service: async ({}, use) => {
-    const service = await openService({ siteDir: process.env.VM_SITE_DIR ?? "dist" })
+export const connected = (page: Page) => page.waitForFunction(() => window.vm?.app().ready && window.vm.app().connected)
+
+/** The same in a page without screens. */
+export async function enter(page: Page, { tokens, identity }: Registered): Promise<void> {
+  await page.goto("/")
+  await page.evaluate((person) => window.vm.signIn(person), { tokens, identity })
+  await page.reload()
+  await connected(page)
+}
+
+/** Another tab beside this page. */
+export async function openTab(beside: Page): Promise<Page> {
+  const page = await beside.context().newPage()
+  await page.goto("/")
+  return page
+}
+
+export const test = base.extend<Options & Fixtures>({
+  screens: ["all", { option: true }],
+  mirrorCount: [1, { option: true }],
+  maxFileMb: [undefined, { option: true }],
+  siteDir: async ({ screens }, use) =>
+    use(screens === "all" ? (process.env.VM_SITE_DIR ?? "dist") : await siteWith(screens)),
+  service: async ({ siteDir, maxFileMb }, use) => {
+    const service = await openService({ siteDir, maxFileMb })
     await use(service)
     await service.close()
   },
-  baseURL: ({ service }, use) => use(service.origin),
-  person: async ({ browser, service }, use) => {
+  mirrors: async ({ service, mirrorCount }, use) => {
+    const port = Number(new URL(service.origin).port)
+    const mirrors = await Promise.all(Array.from({ length: mirrorCount }, () => openMirror(port)))
+    await use(mirrors)
+    await Promise.all(mirrors.map((mirror) => mirror.down()))
+  },
+  baseURL: async ({ screens, siteDir, service, mirrors }, use) => {
+    if (screens !== "none") return use(service.origin)
+    const origins = mirrors.map(({ origin }) => origin)
+    writeStartPage(siteDir, origins)
+    // Only its files are used: the pages ask the service that the test has in its hands.
+    const host = await openService({ siteDir })
+    await use(host.origin)
+    await host.close()
+  },
+  person: async ({ browser, screens, service }, use) => {
     const pages: Page[] = []
     const errors: Error[] = []
     await use(async (name, screen = "phone") => {
-      const { login, password, user } = await newPerson(service.origin, { name })
+      const someone = await newPerson(service.origin, { name })
       const size = screen === "desktop" ? { viewport: { width: 1280, height: 800 } } : {}
       const page = await (await browser.newContext(size)).newPage()
       pages.push(page)
       page.on("pageerror", (error) => errors.push(error))
-      await signIn(page, { login, password })
-      return { page, user, login, password }
+      await (screens === "none" ? enter(page, someone) : signIn(page, someone))
+      return { ...someone, page }
     })
     for (const page of pages) await page.context().close()
     expect(errors, "what nobody caught in the pages").toEqual([])
+  },
+  startBrowser: async ({ playwright, service }, use) => {
+    const started: BrowserContext[] = []
+    await use(async (name) => {
+      const browser = await playwright.chromium.launchPersistentContext(join(service.folder, name))
+      started.push(browser)
+      return browser.pages()[0]!
+    })
+    for (const browser of started) await browser.close()
   },
 })
 

@@ -1,6 +1,6 @@
+import { openPushService } from "../fakes/push-service.ts"
 import { expect, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
-import { openPushService } from "../harness/push-service.ts"
 
 test.use({ serviceWorkers: "allow" })
 

@@ -1,5 +1,5 @@
 import type { Browser, Page } from "playwright/test"
-import { openWithCamera } from "../harness/camera.ts"
+import { openWithCamera } from "../fakes/camera.ts"
 import { expect, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 

@@ -4,21 +4,15 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import type { Page } from "playwright/test"
 import { test as base, expect } from "../harness/page.ts"
-import { openService } from "../harness/service.ts"
 
 /** `publish` puts a newer build in the place of the one that the service serves. */
-const test = base.extend<{ siteDir: string; publish: () => void }>({
+const test = base.extend<{ publish: () => void }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads from it what a fixture needs
   siteDir: async ({}, use) => {
     const folder = mkdtempSync(join(tmpdir(), "vm-site-"))
     cpSync(process.env.VM_SITE_DIR ?? "dist", folder, { recursive: true })
     await use(folder)
     rmSync(folder, { recursive: true })
-  },
-  service: async ({ siteDir }, use) => {
-    const service = await openService({ siteDir })
-    await use(service)
-    await service.close()
   },
   publish: ({ siteDir }, use) =>
     use(() => {

@@ -1,8 +1,7 @@
-import type { Page } from "playwright"
-import { expect, test } from "vitest"
-import { connected, setStage } from "../../../../tests/harness/stage.ts"
+import type { Page } from "playwright/test"
+import { connected, expect, openTab, test } from "../../../../tests/harness/page.ts"
 
-const { mirrors, openTab, person, tell } = setStage({ page: "conversation-page.ts" })
+test.use({ screens: "none" })
 
 const SEEDS = [8, 13]
 const STEPS = 50
@@ -29,9 +28,12 @@ const openChat = async (page: Page, chatId: number) => {
   }, chatId)
 }
 
-test.each(SEEDS)(
-  "whatever happens in the middle of a send, all see the same words, once and in order (%i)",
-  async (seed) => {
+for (const seed of SEEDS) {
+  test(`whatever happens in the middle of a send, all see the same words, once and in order (${seed})`, async ({
+    mirrors,
+    person,
+    service,
+  }) => {
     const random = randomFrom(seed)
     const pick = <T>(list: T[]): T => list[Math.floor(random() * list.length)]!
     const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
@@ -68,9 +70,9 @@ test.each(SEEDS)(
           const { messages } = window.talk.chat.getState()
           for (const message of messages) if (message.failed) void window.talk.chat.retryMessage(message)
         }),
-      loseAnswer: () => tell("lose-next", { method: "POST", path: `/api/chats/${chatId}/messages` }),
-      dropSockets: () => tell("drop-sockets", {}),
-      lateEvents: () => tell("late-events", { ms: pick([0, 50, 200]) }),
+      loseAnswer: () => service.tell("lose-next", { method: "POST", path: `/api/chats/${chatId}/messages` }),
+      dropSockets: () => service.tell("drop-sockets", {}),
+      lateEvents: () => service.tell("late-events", { ms: pick([0, 50, 200]) }),
       async noNetwork(page) {
         await mirrors[0]!.down()
         await page.waitForTimeout(random() * 300)
@@ -94,7 +96,7 @@ test.each(SEEDS)(
       }
       await page.waitForTimeout(random() * 50)
     }
-    await tell("late-events", { ms: 0 })
+    await service.tell("late-events", { ms: 0 })
 
     const lines = async (page: Page) => {
       await connected(page)
@@ -119,6 +121,5 @@ test.each(SEEDS)(
     const ids = await Promise.all(pages.map((page) => page.evaluate(() => window.talk.ids())))
     expect(ids, hint).toEqual(pages.map(() => ids[0]))
     expect(faults, hint).toEqual([])
-  },
-  90_000,
-)
+  })
+}

@@ -1,16 +1,33 @@
 import type { ChatReply } from "@contract/chat.ts"
-import type { MessagesReply } from "@contract/message.ts"
-import type { Page, Route } from "playwright"
-import { expect, test } from "vitest"
-import { connected, setStage } from "../../../../tests/harness/stage.ts"
+import type { Message, MessagesReply } from "@contract/message.ts"
+import type { Page, Route } from "playwright/test"
+import { test as base, connected, enter, expect, openTab, type Person } from "../../../../tests/harness/page.ts"
+import { newPerson } from "../../../../tests/harness/people.ts"
 
-const { mirrors, origin, openTab, person, startAgain, stopService, tell } = setStage({ mirrors: 2 })
+interface Pair {
+  anna: Person
+  boris: Person
+  chatId: number
+  first: Message
+}
+
+const test = base.extend<{ pair: () => Promise<Pair> }>({
+  /** Two people with a chat: the other side gets it with the first message. */
+  pair: ({ person }, use) =>
+    use(async () => {
+      const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
+      const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
+      const first = await write(anna.page, chatId, "Привет, Борис")
+      await reads(boris.page, chatId, "Привет, Борис")
+      return { anna, boris, chatId, first }
+    }),
+})
+test.use({ screens: "none", mirrorCount: 2 })
 
 const write = (page: Page, chatId: number, text: string) =>
   page.evaluate(([id, text]) => window.vm.write(id, text), [chatId, text] as const)
-const soon = { timeout: 15_000 }
 const reads = (page: Page, chatId: number, text: string) =>
-  expect.poll(() => page.evaluate((id) => window.vm.lastText(id), chatId), soon).toBe(text)
+  expect.poll(() => page.evaluate((id) => window.vm.lastText(id), chatId)).toBe(text)
 
 type Answer = Parameters<Route["fulfill"]>[0]
 
@@ -37,16 +54,7 @@ async function hold(
   return { asked, release }
 }
 
-/** Two people with a chat: the other side gets it with the first message. */
-async function pair() {
-  const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
-  const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
-  const first = await write(anna.page, chatId, "Привет, Борис")
-  await reads(boris.page, chatId, "Привет, Борис")
-  return { anna, boris, chatId, first }
-}
-
-test("two people in two browsers exchange a sealed message", async () => {
+test("two people in two browsers exchange a sealed message", async ({ pair }) => {
   const { anna, boris, chatId, first } = await pair()
   expect(first.content).not.toContain("Привет")
   expect(await boris.page.evaluate((id) => window.vm.chat(id)?.unread, chatId)).toBe(1)
@@ -54,23 +62,23 @@ test("two people in two browsers exchange a sealed message", async () => {
 
   await write(boris.page, chatId, "Здравствуй, Анна")
   await reads(anna.page, chatId, "Здравствуй, Анна")
-}, 30_000)
+})
 
-test("the list is there before the network, and catches up when the service is back", async () => {
+test("the list is there before the network, and catches up when the service is back", async ({ pair, service }) => {
   const { anna, boris, chatId } = await pair()
   await boris.page.waitForFunction((id) => localStorage.getItem("vm_chats_cache")?.includes(`"id":${id}`), chatId)
 
-  await stopService()
+  await service.stop()
   await boris.page.reload()
   expect(await boris.page.evaluate(() => window.vm.first)).toEqual({ ready: true, chats: [chatId] })
-  await startAgain()
+  await service.startAgain()
   await connected(anna.page)
   await write(anna.page, chatId, "Ты здесь?")
   await reads(boris.page, chatId, "Ты здесь?")
   expect(await boris.page.evaluate(() => [window.vm.app().bootError, window.vm.logouts])).toEqual(["", []])
-}, 60_000)
+})
 
-test("a dead mirror is left for the other one, with every subscription and call event", async () => {
+test("a dead mirror is left for the other one, with every subscription and call event", async ({ mirrors, pair }) => {
   const { anna, boris, chatId } = await pair()
   const sent: string[] = []
   anna.page.on("websocket", (socket) => socket.on("framesent", ({ payload }) => sent.push(String(payload))))
@@ -84,9 +92,9 @@ test("a dead mirror is left for the other one, with every subscription and call 
   const { id } = await write(boris.page, chatId, "на связи?")
   await anna.page.waitForFunction((id) => window.vm.heard.includes(id), id)
   expect(sent.filter((frame) => frame.includes("call:hangup"))).toHaveLength(1)
-}, 60_000)
+})
 
-test("after a long sleep a connection that died unnoticed is replaced", async () => {
+test("after a long sleep a connection that died unnoticed is replaced", async ({ mirrors, pair }) => {
   const { anna, boris, chatId } = await pair()
   const sockets: string[] = []
   const requests: string[] = []
@@ -120,9 +128,9 @@ test("after a long sleep a connection that died unnoticed is replaced", async ()
   await show(false, 31_000)
   await reads(anna.page, chatId, "просыпайся")
   expect(sockets).toHaveLength(1)
-}, 60_000)
+})
 
-test("a change of the network renews the connection once, and only when there was one", async () => {
+test("a change of the network renews the connection once, and only when there was one", async ({ person }) => {
   const { page } = await person("Анна")
   let opened = 0
   page.on("websocket", () => opened++)
@@ -144,18 +152,22 @@ test("a change of the network renews the connection once, and only when there wa
   expect(await standsAfter("vm:net-kick", { type: "cellular" }, 2)).toBe(true)
   expect(opened).toBe(1)
   expect(await standsAfter("vm:net-kick", { type: "cellular" }, 1)).toBe(false)
-}, 30_000)
+})
 
-test("a closed connection comes back with a new token, and ends a session that is over", async () => {
+test("a closed connection comes back with a new token, and ends a session that is over", async ({
+  mirrors,
+  pair,
+  service,
+}) => {
   const { anna, boris, chatId } = await pair()
-  await tell("clock", { advance_ms: 16 * 60_000 })
-  await tell("drop-sockets", {})
+  await service.tell("clock", { advance_ms: 16 * 60_000 })
+  await service.tell("drop-sockets", {})
   await write(boris.page, chatId, "снова тут")
   await reads(anna.page, chatId, "снова тут")
 
   const refresh_token = await boris.page.evaluate(() => localStorage.getItem("vm_refresh"))
   for (const mirror of mirrors) await mirror.down()
-  await fetch(`${origin()}/api/auth/logout`, {
+  await fetch(`${service.origin}/api/auth/logout`, {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify({ refresh_token }),
@@ -164,9 +176,9 @@ test("a closed connection comes back with a new token, and ends a session that i
   await boris.page.waitForFunction(() => window.vm.logouts.length > 0)
   await boris.page.waitForTimeout(500)
   expect(await boris.page.evaluate(() => window.vm.logouts)).toEqual([undefined])
-}, 60_000)
+})
 
-test("a stopped session is offline to the others, and can be started again", async () => {
+test("a stopped session is offline to the others, and can be started again", async ({ pair }) => {
   const { anna, boris, chatId } = await pair()
   const online = (on: boolean) =>
     boris.page.waitForFunction(([id, on]) => window.vm.chat(id)?.peer?.online === on, [chatId, on] as const)
@@ -182,9 +194,9 @@ test("a stopped session is offline to the others, and can be started again", asy
   const { id } = await write(boris.page, chatId, "один раз")
   await anna.page.waitForFunction((id) => window.vm.heard.includes(id), id)
   expect(await anna.page.evaluate((id) => window.vm.heard.filter((one) => one === id).length, id)).toBe(1)
-}, 30_000)
+})
 
-test("a list on its way doesn't undo what the socket told meanwhile", async () => {
+test("a list on its way doesn't undo what the socket told meanwhile", async ({ pair }) => {
   const { anna, boris, chatId } = await pair()
   const makeGroup = (name: string) =>
     boris.page.evaluate(async ([name, user]) => (await window.vm.app().createGroup(name, [user])).id, [
@@ -209,9 +221,9 @@ test("a list on its way doesn't undo what the socket told meanwhile", async () =
 
   expect(await anna.page.evaluate(() => window.vm.app().chats.map(({ id }) => id))).toEqual([chatId, young])
   await reads(anna.page, chatId, "новое")
-}, 60_000)
+})
 
-test("the answer to a change doesn't hide a message that was quicker", async () => {
+test("the answer to a change doesn't hide a message that was quicker", async ({ pair }) => {
   const { anna, boris, chatId } = await pair()
   const { asked, release } = await hold(boris.page, "**/pin")
   const pinning = boris.page.evaluate((id) => window.vm.app().pinChat(window.vm.chat(id)!, true), chatId)
@@ -223,9 +235,9 @@ test("the answer to a change doesn't hide a message that was quicker", async () 
   await reads(boris.page, chatId, "посмотри")
   const chat = await boris.page.evaluate((id) => window.vm.chat(id), chatId)
   expect(chat).toMatchObject({ unread: 2, pinned_at: expect.any(String) })
-}, 30_000)
+})
 
-test("the answer to a change doesn't undo what another device or person did meanwhile", async () => {
+test("the answer to a change doesn't undo what another device or person did meanwhile", async ({ pair, service }) => {
   const { anna, boris, chatId } = await pair()
   const pin = await hold(boris.page, "**/pin")
   const pinning = boris.page.evaluate((id) => window.vm.app().pinChat(window.vm.chat(id)!, true), chatId)
@@ -235,7 +247,7 @@ test("the answer to a change doesn't undo what another device or person did mean
     (id) => window.vm.api<ChatReply>(`/api/chats/${id}/archive`, { method: "POST", body: { on: true } }),
     chatId,
   )
-  await tell("emit", { user_id: boris.user.id, event: "chat:updated", payload: archived.chat })
+  await service.tell("emit", { user_id: boris.user.id, event: "chat:updated", payload: archived.chat })
   await boris.page.waitForFunction((id) => window.vm.chat(id)?.archived, chatId)
   pin.release()
   await pinning
@@ -249,9 +261,9 @@ test("the answer to a change doesn't undo what another device or person did mean
   remove.release()
   await removing
   await reads(boris.page, chatId, "подожди")
-}, 30_000)
+})
 
-test("the staff counters follow what changes while they are asked for", async () => {
+test("the staff counters follow what changes while they are asked for", async ({ person, service }) => {
   const { page, user } = await person("Анна")
   let total = 0
   const headers = { "Access-Control-Allow-Origin": "*" }
@@ -260,13 +272,13 @@ test("the staff counters follow what changes while they are asked for", async ()
   await connected(page)
   await asked
   await page.evaluate(() => window.vm.app().on("team:changed", () => window.vm.heard.push(-1)))
-  await tell("emit", { user_id: user.id, event: "team:changed", payload: {} })
+  await service.tell("emit", { user_id: user.id, event: "team:changed", payload: {} })
   await page.waitForFunction(() => window.vm.heard.includes(-1))
   release()
   await page.waitForFunction(() => window.vm.app().teamAlerts?.total === 2)
-}, 30_000)
+})
 
-test("two who open a chat at the same moment get the same one, with one key", async () => {
+test("two who open a chat at the same moment get the same one, with one key", async ({ person }) => {
   const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
   const open = ({ page }: typeof anna, { user }: typeof anna) =>
     page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, user)
@@ -276,9 +288,9 @@ test("two who open a chat at the same moment get the same one, with one key", as
   await reads(boris.page, chatId, "это я")
   await write(boris.page, chatId, "и я")
   await reads(anna.page, chatId, "и я")
-}, 30_000)
+})
 
-test("a live location goes on after a restart, until it is stopped", async () => {
+test("a live location goes on after a restart, until it is stopped", async ({ pair }) => {
   const { anna, boris, chatId } = await pair()
   await anna.page.context().grantPermissions(["geolocation"])
   await anna.page.context().setGeolocation({ latitude: 55.5, longitude: 37.25, accuracy: 9 })
@@ -303,13 +315,13 @@ test("a live location goes on after a restart, until it is stopped", async () =>
   const path = `/api/chats/${chatId}/messages`
   const isOver = async () =>
     (await boris.page.evaluate((path) => window.vm.api<MessagesReply>(path), path)).messages.at(-1)?.meta.live?.stopped
-  await expect.poll(isOver, soon).toBe(true)
+  await expect.poll(isOver).toBe(true)
   await anna.page.reload()
   await connected(anna.page)
   expect(await shares()).toBe(false)
-}, 30_000)
+})
 
-test("the session ends once, from here and from elsewhere", async () => {
+test("the session ends once, from here and from elsewhere", async ({ pair, service }) => {
   const { anna, boris } = await pair()
   const ended = (page: Page) =>
     page.evaluate(() => ({ logouts: window.vm.logouts, left: localStorage.getItem("vm_refresh") }))
@@ -318,29 +330,28 @@ test("the session ends once, from here and from elsewhere", async () => {
   expect(await ended(anna.page)).toEqual({ logouts: [undefined], left: null })
 
   const end = { user_id: boris.user.id, event: "session:terminated", payload: {} }
-  await Promise.all([tell("emit", end), tell("emit", end)])
+  await Promise.all([service.tell("emit", end), service.tell("emit", end)])
   await boris.page.waitForFunction(() => window.vm.logouts.length > 0)
   expect(await ended(boris.page)).toEqual({ logouts: ["Сеанс завершён с другого устройства"], left: null })
-}, 30_000)
+})
 
-test("a tab that hears of its end late leaves alone who has signed in since", async () => {
+test("a tab that hears of its end late leaves alone who has signed in since", async ({ person, service }) => {
   const { page, user } = await person("Анна")
   const late = await openTab(page)
   await connected(late)
-  const next = await page.evaluate(() => window.vm.signUp("Борис"))
-  await page.reload()
-  await connected(page)
+  const next = await newPerson(service.origin)
+  await enter(page, next)
   await page.evaluate(() => localStorage.setItem("vm_draft_1", "Не забыть"))
 
   const restarted = late.waitForEvent("load")
-  await tell("emit", { user_id: user.id, event: "session:terminated", payload: {} })
+  await service.tell("emit", { user_id: user.id, event: "session:terminated", payload: {} })
   await restarted
   await connected(late)
   const seen = () => [window.vm.app().user.id, window.vm.logouts, localStorage.getItem("vm_draft_1")]
-  for (const tab of [page, late]) expect(await tab.evaluate(seen)).toEqual([next.id, [], "Не забыть"])
-}, 30_000)
+  for (const tab of [page, late]) expect(await tab.evaluate(seen)).toEqual([next.user.id, [], "Не забыть"])
+})
 
-test("a device without its keys is signed out with the reason", async () => {
+test("a device without its keys is signed out with the reason", async ({ person }) => {
   const { page } = await person("Анна")
   await page.evaluate(() => window.vm.loseKeys())
   await page.reload()
@@ -348,9 +359,9 @@ test("a device without its keys is signed out with the reason", async () => {
   expect(await page.evaluate(() => window.vm.logouts)).toEqual([
     "Ключи шифрования на этом устройстве не найдены. Войдите заново.",
   ])
-}, 30_000)
+})
 
-test("a group gets a new key when somebody leaves, and lets newcomers in by its link", async () => {
+test("a group gets a new key when somebody leaves, and lets newcomers in by its link", async ({ person }) => {
   const [anna, boris, clara, dan] = await Promise.all([person("Анна"), person("Борис"), person("Клара"), person("Дан")])
   const groupId = await anna.page.evaluate(
     async (users) => (await window.vm.app().createGroup("Поход", users)).id,
@@ -360,7 +371,7 @@ test("a group gets a new key when somebody leaves, and lets newcomers in by its 
   await reads(clara.page, groupId, "старое")
   await clara.page.evaluate((id) => window.vm.app().leaveGroup(window.vm.chat(id)!), groupId)
   await boris.page.waitForFunction((id) => window.vm.chat(id)?.members?.length === 2, groupId)
-  await expect.poll(() => boris.page.evaluate((id) => window.vm.keyVersion(id), groupId), soon).toBe(2)
+  await expect.poll(() => boris.page.evaluate((id) => window.vm.keyVersion(id), groupId)).toBe(2)
   const { key_version } = await write(boris.page, groupId, "без Клары")
   expect(key_version).toBe(2)
   await reads(anna.page, groupId, "без Клары")
@@ -380,9 +391,9 @@ test("a group gets a new key when somebody leaves, and lets newcomers in by its 
   }
   await write(anna.page, groupId, "с возвращением")
   await reads(clara.page, groupId, "с возвращением")
-}, 60_000)
+})
 
-test("a key that can't be renewed now isn't tried again with every message", async () => {
+test("a key that can't be renewed now isn't tried again with every message", async ({ person }) => {
   const [anna, clara] = await Promise.all([person("Анна"), person("Клара")])
   const groupId = await anna.page.evaluate(
     async (user) => (await window.vm.app().createGroup("Поход", [user])).id,
@@ -395,10 +406,10 @@ test("a key that can't be renewed now isn't tried again with every message", asy
     return route.fulfill({ status: 500, headers: { "Access-Control-Allow-Origin": "*" }, body: "{}" })
   })
   await clara.page.evaluate((id) => window.vm.app().leaveGroup(window.vm.chat(id)!), groupId)
-  await expect.poll(() => tries, soon).toBe(1)
+  await expect.poll(() => tries).toBe(1)
   for (const text of ["раз", "два", "три"]) {
     await write(anna.page, groupId, text)
     await reads(anna.page, groupId, text)
   }
   expect(tries).toBe(1)
-}, 30_000)
+})

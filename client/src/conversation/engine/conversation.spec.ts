@@ -1,46 +1,52 @@
-import type { Page } from "playwright"
-import { expect, test } from "vitest"
-import { connected, setStage } from "../../../../tests/harness/stage.ts"
+import type { Page } from "playwright/test"
+import { test as base, connected, enter, expect, openTab } from "../../../../tests/harness/page.ts"
+import { newPerson } from "../../../../tests/harness/people.ts"
 
-const { mirrors, openTab, person, startAgain, startBrowser, stopService } = setStage({
-  page: "conversation-page.ts",
-  maxFileMb: 200,
+interface Fixtures {
+  /** Two people who both look at their chat. */
+  pair: () => Promise<{ anna: Page; boris: Page; chatId: number }>
+  /** Nobody reaches the service until the job is done. */
+  withoutService: (job: () => Promise<unknown>) => Promise<void>
+  restartOffline: (page: Page, chatId: number, look: () => Promise<unknown>) => Promise<void>
+}
+
+const test = base.extend<Fixtures>({
+  pair: ({ person }, use) =>
+    use(async () => {
+      const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
+      const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
+      await openChat(anna.page, chatId)
+      await say(anna.page, "начали")
+      await openChat(boris.page, chatId)
+      return { anna: anna.page, boris: boris.page, chatId }
+    }),
+  withoutService: ({ mirrors }, use) =>
+    use(async (job) => {
+      for (const mirror of mirrors) await mirror.down()
+      try {
+        await job()
+      } finally {
+        for (const mirror of mirrors) await mirror.up()
+      }
+    }),
+  restartOffline: ({ withoutService }, use) =>
+    use(async (page, chatId, look) => {
+      // The chat list and the history are kept a moment after they changed.
+      await page.waitForTimeout(1000)
+      await withoutService(async () => {
+        await page.reload()
+        await openChat(page, chatId)
+        await look()
+      })
+    }),
 })
+test.use({ screens: "none", maxFileMb: 200 })
 
 const openChat = async (page: Page, chatId: number) => {
   await page.waitForFunction((id) => window.vm.chat(id), chatId)
   await page.evaluate((id) => window.talk.openChat(id), chatId)
   await page.waitForFunction(() => !window.talk.chat.getState().loading)
 }
-
-/** Two people who both look at their chat. */
-async function pair() {
-  const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
-  const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
-  await openChat(anna.page, chatId)
-  await say(anna.page, "начали")
-  await openChat(boris.page, chatId)
-  return { anna: anna.page, boris: boris.page, chatId }
-}
-
-/** Nobody reaches the service until the job is done. */
-async function offline(job: () => Promise<unknown>) {
-  await mirrors[0]!.down()
-  try {
-    await job()
-  } finally {
-    await mirrors[0]!.up()
-  }
-}
-/** The chat list and the history are kept a moment after they changed. */
-const restartOffline = (page: Page, chatId: number, look: () => Promise<unknown>) =>
-  page.waitForTimeout(1000).then(() =>
-    offline(async () => {
-      await page.reload()
-      await openChat(page, chatId)
-      await look()
-    }),
-  )
 
 /** What the page sends arrives, but nobody tells it. */
 const loseAnswers = (page: Page) =>
@@ -59,7 +65,7 @@ const shows = (page: Page, expected: string[], timeout = 15_000) =>
 const agree = async (a: Page, b: Page) =>
   expect(await a.evaluate(() => window.talk.ids())).toEqual(await b.evaluate(() => window.talk.ids()))
 
-test("words arrive once and in order, whether the echo or the answer is faster", async () => {
+test("words arrive once and in order, whether the echo or the answer is faster", async ({ pair }) => {
   const { anna, boris, chatId } = await pair()
   await anna.route("**/messages", async (route) => {
     const answer = await route.fetch()
@@ -85,27 +91,27 @@ test("words arrive once and in order, whether the echo or the answer is faster",
   expect(await lines(anna)).toEqual(["начали", "раз", "два", "три", "четыре", "пять"])
   await anna.waitForTimeout(700)
   await agree(anna, boris)
-}, 60_000)
+})
 
-test("the service dies in the middle of a send: nothing is lost and nothing comes twice", async () => {
+test("the service dies in the middle of a send: nothing is lost and nothing comes twice", async ({ pair, service }) => {
   const { anna, boris } = await pair()
   const words = Array.from({ length: 12 }, (_, i) => `слово ${i + 1}`)
   await anna.evaluate((words) => {
     for (const word of words) window.talk.chat.sendText(word).catch(() => {})
   }, words)
   await boris.waitForFunction(() => window.talk.lines().length > 4)
-  await stopService()
+  await service.stop()
   await anna.waitForFunction(() => window.talk.lines().some((line) => line.endsWith("!")))
   expect(await anna.evaluate(() => window.talk.chat.getState().messages.find(({ failed }) => failed)?.netFail)).toBe(
     true,
   )
-  await startAgain()
+  await service.startAgain()
   await shows(anna, ["начали", ...words], 40_000)
   await shows(boris, ["начали", ...words])
   await agree(anna, boris)
-}, 90_000)
+})
 
-test("a lost answer is no failure once the message is seen to be there", async () => {
+test("a lost answer is no failure once the message is seen to be there", async ({ pair }) => {
   const { anna, boris } = await pair()
   await loseAnswers(anna)
   const [outcome] = await say(anna, "дошло?")
@@ -133,9 +139,11 @@ test("a lost answer is no failure once the message is seen to be there", async (
   await allRoutesEnd(anna)
   await anna.evaluate(() => window.vm.store.start())
   await shows(anna, ["начали", "дошло?", "а это?"])
-}, 60_000)
+})
 
-test("a text that the service doesn't take for the moment keeps its place; one that it can't digest lets others pass", async () => {
+test("a text that the service doesn't take for the moment keeps its place; one that it can't digest lets others pass", async ({
+  pair,
+}) => {
   const { anna, boris } = await pair()
   const refusals: number[] = []
   await anna.route("**/messages", (route) => {
@@ -155,20 +163,20 @@ test("a text that the service doesn't take for the moment keeps its place; one t
   await anna.evaluate(() => window.talk.flushOutbox())
   await shows(boris, ["начали", "раз", "два", "три", "пять", "четыре"])
   await agree(anna, boris)
-}, 60_000)
+})
 
-test("what waits goes with its chat", async () => {
+test("what waits goes with its chat", async ({ withoutService, pair }) => {
   const { anna, boris, chatId } = await pair()
-  await offline(() => say(anna, "поздно"))
+  await withoutService(() => say(anna, "поздно"))
   expect(await anna.evaluate(() => window.talk.hasUnsent())).toBe(true)
   await anna.evaluate((id) => window.vm.app().deleteChat(window.vm.chat(id)!), chatId)
   await expect.poll(() => anna.evaluate(() => window.talk.hasUnsent())).toBe(false)
   await anna.evaluate(() => window.talk.flushOutbox())
   await say(boris, "ещё тут?")
   await shows(boris, ["начали", "ещё тут?"])
-}, 60_000)
+})
 
-test("words that can't be sealed stay with their chat", async () => {
+test("words that can't be sealed stay with their chat", async ({ pair }) => {
   const { anna, chatId } = await pair()
   await anna.evaluate(() => window.vm.loseKeys())
   await openChat(anna, chatId)
@@ -177,9 +185,12 @@ test("words that can't be sealed stay with their chat", async () => {
   expect(shown.at(-1)).toBe("без ключа!")
   await openChat(anna, chatId)
   expect(await lines(anna)).toEqual(shown)
-}, 60_000)
+})
 
-test("two tabs that send what waits at the same moment send it once, oldest first", async () => {
+test("two tabs that send what waits at the same moment send it once, oldest first", async ({
+  withoutService,
+  pair,
+}) => {
   const { anna, boris, chatId } = await pair()
   const other = await openTab(anna)
   await connected(other)
@@ -188,15 +199,15 @@ test("two tabs that send what waits at the same moment send it once, oldest firs
   anna.context().on("response", (answer) => {
     if (answer.request().method() === "POST" && answer.url().endsWith("/messages")) posts.push(answer.url())
   })
-  await offline(() => say(anna, "один", "два", "три"))
+  await withoutService(() => say(anna, "один", "два", "три"))
   const flush = (page: Page) => page.evaluate(() => window.talk.flushOutbox())
   await Promise.all([flush(anna), flush(other)])
   for (const page of [boris, anna, other]) await shows(page, ["начали", "один", "два", "три"])
   expect(posts).toHaveLength(3)
   await agree(other, boris)
-}, 60_000)
+})
 
-test("a page of messages that comes while the history loads is all there, in order", async () => {
+test("a page of messages that comes while the history loads is all there, in order", async ({ pair }) => {
   const { anna, boris, chatId } = await pair()
   let answerNow = () => {}
   const held = new Promise<void>((resolve) => {
@@ -228,14 +239,15 @@ test("a page of messages that comes while the history loads is all there, in ord
     await boris.evaluate(() => window.talk.chat.loadMore())
   }
   expect(await lines(boris)).toEqual(["начали", ...words, ...more])
-}, 90_000)
+})
 
-test("a large file goes on after a restart of the browser", async () => {
-  const profile = "anna"
-  const [anna, boris] = await Promise.all([person("Анна", startBrowser(profile)), person("Борис")])
-  const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
-  await openChat(anna.page, chatId)
-  await anna.page.evaluate(() => {
+test("a large file goes on after a restart of the browser", async ({ person, service, startBrowser }) => {
+  const anna = await startBrowser("anna")
+  await enter(anna, await newPerson(service.origin))
+  const boris = await person("Борис")
+  const chatId = await anna.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
+  await openChat(anna, chatId)
+  await anna.evaluate(() => {
     window.talk.chat.sendFile(window.talk.makeFile("архив.zip", 100)).catch(() => {})
     return new Promise<void>((resolve) => {
       const off = window.talk.chat.subscribe(({ progress }) => {
@@ -245,13 +257,14 @@ test("a large file goes on after a restart of the browser", async () => {
       })
     })
   })
-  await anna.page.context().close()
+  await anna.context().close()
 
   const slices: string[] = []
-  const again = await startBrowser(profile)
+  const again = await startBrowser("anna")
   again.on("request", (request) => {
     if (request.method() === "PUT") slices.push(request.url())
   })
+  await again.goto("/")
   await connected(again)
   await openChat(again, chatId)
   expect(await lines(again)).toEqual(["📎 архив.zip…"])
@@ -265,11 +278,14 @@ test("a large file goes on after a restart of the browser", async () => {
     return (await window.talk.download(messages[0]!, chatKey)).size
   })
   expect(size).toBe(100 * 1_048_576)
-}, 180_000)
+})
 
-test("files are in the outbox before the first one is sent, and go out in their order after a restart", async () => {
+test("files are in the outbox before the first one is sent, and go out in their order after a restart", async ({
+  withoutService,
+  pair,
+}) => {
   const { anna, boris, chatId } = await pair()
-  await offline(async () => {
+  await withoutService(async () => {
     await anna.evaluate(async () => {
       const canvas = document.createElement("canvas")
       canvas.width = 3000
@@ -304,9 +320,9 @@ test("files are in the outbox before the first one is sent, and go out in their 
     }),
   )
   expect(photos).toEqual([0, 1, 2].map((i) => ({ place: i, name: `${i}.webp`, wide: 1.5 })))
-}, 90_000)
+})
 
-test("without a network the kept history is shown, and what came since joins it", async () => {
+test("without a network the kept history is shown, and what came since joins it", async ({ pair, restartOffline }) => {
   const { anna, boris, chatId } = await pair()
   await say(anna, ...Array.from({ length: 70 }, (_, i) => `${i + 1}`))
   await shows(boris, ["начали", ...Array.from({ length: 70 }, (_, i) => `${i + 1}`)])
@@ -326,9 +342,9 @@ test("without a network the kept history is shown, and what came since joins it"
   const all = ["начали", ...Array.from({ length: 70 }, (_, i) => `${i + 1}`), "после"]
   const shown = await lines(boris)
   expect(shown).toEqual(all.slice(-shown.length))
-}, 60_000)
+})
 
-test("what is deleted or has expired is gone, also from this device", async () => {
+test("what is deleted or has expired is gone, also from this device", async ({ pair, restartOffline }) => {
   const { anna, boris, chatId } = await pair()
   await anna.evaluate(async () => {
     const { chat } = window.talk
@@ -347,9 +363,9 @@ test("what is deleted or has expired is gone, also from this device", async () =
   })
   await shows(boris, [], 5000)
   await restartOffline(boris, chatId, async () => expect(await lines(boris)).toEqual([]))
-}, 60_000)
+})
 
-test("reads, reactions, edits and a new key reach the other side", async () => {
+test("reads, reactions, edits and a new key reach the other side", async ({ pair, person }) => {
   const { anna, boris } = await pair()
   await anna.evaluate(() => window.talk.chat.editMessage(window.talk.chat.getState().messages[0]!, "начнём"))
   await shows(boris, ["начнём"])
@@ -382,9 +398,9 @@ test("reads, reactions, edits and a new key reach the other side", async () => {
   await say(anna, "новый ключ")
   await shows(boris, ["старый ключ", "новый ключ"])
   expect(annaId).not.toBe(borisId)
-}, 60_000)
+})
 
-test("a photo arrives with its picture; called off, a file leaves nothing behind", async () => {
+test("a photo arrives with its picture; called off, a file leaves nothing behind", async ({ pair }) => {
   const { anna, boris } = await pair()
   const refused = await anna.evaluate(async () => {
     const canvas = document.createElement("canvas")
@@ -426,9 +442,12 @@ test("a photo arrives with its picture; called off, a file leaves nothing behind
   await shows(anna, ["начали", "📷 море", "📷 Фото · один просмотр"])
   await anna.evaluate(() => window.talk.flushOutbox())
   await agree(anna, boris)
-}, 60_000)
+})
 
-test("the sender's device keeps a file whose answer was lost; one that was given up meanwhile never arrives", async () => {
+test("the sender's device keeps a file whose answer was lost; one that was given up meanwhile never arrives", async ({
+  withoutService,
+  pair,
+}) => {
   const { anna, boris, chatId } = await pair()
   const send = (name: string, mb: number) =>
     anna.evaluate(([name, mb]) => window.talk.chat.sendFile(window.talk.makeFile(name, mb)).catch(() => {}), [
@@ -453,7 +472,7 @@ test("the sender's device keeps a file whose answer was lost; one that was given
     })
   await expect.poll(kept).toBe(1_048_576)
 
-  await offline(() => send("черновик.zip", 6))
+  await withoutService(() => send("черновик.zip", 6))
   let slices = 0
   let letGo = () => {}
   const held = new Promise<void>((resolve) => {
@@ -471,4 +490,4 @@ test("the sender's device keeps a file whose answer was lost; one that was given
   await say(anna, "после")
   await anna.waitForTimeout(500)
   for (const page of [anna, boris]) await shows(page, ["начали", "📎 смета.zip", "после"])
-}, 60_000)
+})

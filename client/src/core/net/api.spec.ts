@@ -1,39 +1,40 @@
-import type { BrowserContext, Page, Request } from "playwright"
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest"
-import { type RunningService, startService } from "../../../../service/start.ts"
+import type { BrowserContext, Page, Request } from "playwright/test"
+import { test as base, expect, openTab } from "../../../../tests/harness/page.ts"
 import { newPerson, type Person } from "../../../../tests/harness/people.ts"
-import { callTestRoute } from "../../../../tests/harness/service.ts"
-import { openBrowsers } from "../../../../tests/harness/session-browsers.ts"
 import { newKey, sealFor } from "../base/crypto.ts"
 
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 60_000 })
-
-let service: RunningService
-let browsers: Awaited<ReturnType<typeof openBrowsers>>
-let device: BrowserContext
-let mirrors: string[]
-
-beforeAll(async () => {
-  // Of its own: moving its clock disturbs no other test.
-  service = await startService({ ports: [0, 0], test: true, maxFileMb: 2 })
-  mirrors = service.origins
-  browsers = await openBrowsers(mirrors, "core-page.ts")
-})
-afterAll(async () => {
-  await browsers?.close()
-  await service?.close()
-})
-afterEach(() => device.close())
-
-const tell = (route: string, body: object) => callTestRoute(mirrors[0]!, route, body)
-
-async function openTabs(person: Person): Promise<[Page, Page]> {
-  const first = await browsers.newPage()
-  device = first.context()
-  const pair: [Page, Page] = [first, await browsers.openTab(first)]
-  for (const tab of pair) await tab.evaluate((tokens) => core.session.saveSession(tokens), person.tokens)
-  return pair
+interface Fixtures {
+  ann: Person
+  /** Tabs of one browser, signed in as her. */
+  tab: Page
+  second: Page
+  /** What the browser sends to that path from now on. */
+  watch: (path: string) => Request[]
 }
+
+async function openAs(person: Person, context: BrowserContext): Promise<Page> {
+  // A session would send requests of its own.
+  await context.addInitScript(() => Object.assign(window, { idle: true }))
+  const tab = await context.newPage()
+  await tab.goto("/")
+  await tab.evaluate((tokens) => core.session.saveSession(tokens), person.tokens)
+  return tab
+}
+
+const test = base.extend<Fixtures>({
+  ann: async ({ service }, use) => use(await newPerson(service.origin)),
+  tab: async ({ ann, context }, use) => use(await openAs(ann, context)),
+  second: async ({ ann, context }, use) => use(await openAs(ann, context)),
+  watch: ({ context }, use) =>
+    use((path) => {
+      const seen: Request[] = []
+      context.on("request", (request) => {
+        if (request.method() !== "OPTIONS" && new URL(request.url()).pathname === path) seen.push(request)
+      })
+      return seen
+    }),
+})
+test.use({ screens: "none", mirrorCount: 2, maxFileMb: 2 })
 
 const expire = (tab: Page) =>
   tab.evaluate(() => {
@@ -55,80 +56,81 @@ const groupNames = (tab: Page) =>
     return chats.filter(({ type }) => type === "group").map(({ name }) => name)
   })
 
-/** What went out to that path since. */
-function watch(path: string): Request[] {
-  const seen: Request[] = []
-  device.on("request", (request) => {
-    if (request.method() !== "OPTIONS" && new URL(request.url()).pathname === path) seen.push(request)
-  })
-  return seen
-}
-
 const keysOf = (requests: Request[]) => requests.map((request) => request.headers()["idempotency-key"])
 
-test("tabs that start together, or whose tokens ran out together, take one new token for all of them", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [one, two] = await openTabs(ann)
+test("tabs that start together, or whose tokens ran out together, take one new token for all of them", async ({
+  ann,
+  second,
+  tab,
+  watch,
+}) => {
   const refreshes = watch("/api/auth/refresh")
   const posts = watch("/api/chats/group")
-  await Promise.all([expire(one), expire(two)])
+  await Promise.all([expire(tab), expire(second)])
   await Promise.all([
-    createGroup(one, groupOf(ann, "A")),
-    groupNames(one),
-    createGroup(two, groupOf(ann, "B")),
-    groupNames(two),
+    createGroup(tab, groupOf(ann, "A")),
+    groupNames(tab),
+    createGroup(second, groupOf(ann, "B")),
+    groupNames(second),
   ])
-  expect((await groupNames(one)).sort()).toEqual(["A", "B"])
+  expect((await groupNames(tab)).sort()).toEqual(["A", "B"])
   expect(refreshes).toHaveLength(1)
   // Refused and repeated: two posts for each group, each pair under one key.
   expect(posts).toHaveLength(4)
   expect(new Set(keysOf(posts)).size).toBe(2)
 
   // A kill takes the browser back to a token that it stored minutes ago: each new one more would end the session.
-  const more = await Promise.all([browsers.openTab(one), browsers.openTab(one)])
+  const more = await Promise.all([openTab(tab), openTab(tab)])
   await Promise.all(more.map(groupNames))
   expect(refreshes).toHaveLength(1)
 })
 
-test("an answer lost on its way is fetched again, not the work done again", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
-  await tell("lose-next", { method: "POST", path: "/api/chats/group" })
+test("an answer lost on its way is fetched again, not the work done again", async ({ ann, service, tab }) => {
+  await service.tell("lose-next", { method: "POST", path: "/api/chats/group" })
   await createGroup(tab, groupOf(ann, "A"))
   expect(await groupNames(tab)).toEqual(["A"])
 
   for (const _ of [1, 2]) {
     await expire(tab)
-    await tell("lose-next", { method: "POST", path: "/api/auth/refresh" })
+    await service.tell("lose-next", { method: "POST", path: "/api/auth/refresh" })
     expect(await groupNames(tab)).toEqual(["A"])
   }
 })
 
-test("a tab that finds another account signed in starts anew and repeats nothing as that person", async () => {
-  const [ann, ben] = await Promise.all([newPerson(mirrors[0]!), newPerson(mirrors[0]!)])
-  const [one, two] = await openTabs(ann)
-  await one.evaluate(async (tokens) => {
+test("a tab that finds another account signed in starts anew and repeats nothing as that person", async ({
+  ann,
+  second,
+  service,
+  tab,
+}) => {
+  const ben = await newPerson(service.origin)
+  await tab.evaluate(async (tokens) => {
     const refresh_token = core.session.getRefreshToken()
     await core.api.api("/api/auth/logout", { method: "POST", auth: false, body: { refresh_token } })
     core.session.clearSession()
     core.session.saveSession(tokens)
   }, ben.tokens)
-  const reloaded = two.waitForEvent("load")
-  await createGroup(two, groupOf(ann, "Для Анны")).catch(() => {})
+  const reloaded = second.waitForEvent("load")
+  await createGroup(second, groupOf(ann, "Для Анны")).catch(() => {})
   await reloaded
-  await two.waitForFunction(() => "core" in window)
-  expect(await two.evaluate(() => core.api.api("/api/me"))).toMatchObject({ user: { id: ben.user.id } })
-  expect(await groupNames(two)).toEqual([])
-  expect(await one.evaluate(() => core.session.isSignedIn())).toBe(true)
+  await second.waitForFunction(() => "core" in window)
+  expect(await second.evaluate(() => core.api.api("/api/me"))).toMatchObject({ user: { id: ben.user.id } })
+  expect(await groupNames(second)).toEqual([])
+  expect(await tab.evaluate(() => core.session.isSignedIn())).toBe(true)
 })
 
-test("what one person sent is not sent again as the next, nor does its refusal end the next one's session", async () => {
-  const [ann, ben] = await Promise.all([newPerson(mirrors[0]!), newPerson(mirrors[0]!)])
-  const [tab] = await openTabs(ann)
+test("what one person sent is not sent again as the next, nor does its refusal end the next one's session", async ({
+  ann,
+  context,
+  service,
+  tab,
+  watch,
+}) => {
+  const ben = await newPerson(service.origin)
   const posts = watch("/api/chats/group")
   const answer = new Promise<() => void>((resolve) => {
     const body = { error: "Сеанс завершён", code: "SESSION_TERMINATED" }
-    void device.route("**/api/chats/group", (route) => resolve(() => route.fulfill({ status: 401, json: body })))
+    void context.route("**/api/chats/group", (route) => resolve(() => route.fulfill({ status: 401, json: body })))
   })
   const late = createGroup(tab, groupOf(ann, "Для Анны"))
   const refuse = await answer
@@ -139,54 +141,65 @@ test("what one person sent is not sent again as the next, nor does its refusal e
   expect(await tab.evaluate(() => core.api.api("/api/me"))).toMatchObject({ user: { id: ben.user.id } })
 })
 
-test("a session ended by the server ends here; one that only can't be reached stays", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [one, two] = await openTabs(ann)
+test("a session ended by the server ends here; one that only can't be reached stays", async ({
+  ann,
+  context,
+  second,
+  service,
+  tab,
+}) => {
   const failure = (tab: Page) =>
     tab.evaluate(() => core.api.api("/api/me").catch(({ message, status, code }) => ({ message, status, code })))
-  await expire(one)
-  await device.route("**/api/auth/refresh", (route) => route.fulfill({ status: 502, body: "" }))
-  expect(await failure(one)).toEqual({
+  await expire(tab)
+  await context.route("**/api/auth/refresh", (route) => route.fulfill({ status: 502, body: "" }))
+  expect(await failure(tab)).toEqual({
     message: "Нет связи с сервером — попробуйте ещё раз",
     status: 0,
     code: "OFFLINE",
   })
-  expect(await one.evaluate(() => core.session.isSignedIn())).toBe(true)
-  await device.unroute("**/api/auth/refresh")
+  expect(await tab.evaluate(() => core.session.isSignedIn())).toBe(true)
+  await context.unroute("**/api/auth/refresh")
 
-  await fetch(`${mirrors[0]}/api/auth/logout`, {
+  await fetch(`${service.origin}/api/auth/logout`, {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify({ refresh_token: ann.tokens.refresh_token }),
   })
-  expect(await failure(two)).toMatchObject({ status: 401, code: "SESSION_TERMINATED" })
-  expect(await two.evaluate(() => core.session.isSignedIn())).toBe(false)
+  expect(await failure(second)).toMatchObject({ status: 401, code: "SESSION_TERMINATED" })
+  expect(await second.evaluate(() => core.session.isSignedIn())).toBe(false)
 })
 
-test("a dead mirror is left for the other one; with none alive the failure can be read", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
+test("a dead mirror is left for the other one; with none alive the failure can be read", async ({
+  ann,
+  context,
+  mirrors,
+  tab,
+  watch,
+}) => {
   const before = await tab.evaluate(() => core.mirrors.getBase())
   const posts = watch("/api/chats/group")
-  await device.route(`${before}/**`, (route) => route.abort())
+  await context.route(`${before}/**`, (route) => route.abort())
   await createGroup(tab, groupOf(ann, "A"))
   expect(await tab.evaluate(() => core.mirrors.getBase())).not.toBe(before)
   expect(await groupNames(tab)).toEqual(["A"])
   expect(new Set(keysOf(posts)).size).toBe(1)
 
-  for (const mirror of mirrors) await device.route(`${mirror}/**`, (route) => route.abort())
+  for (const mirror of mirrors) await context.route(`${mirror.origin}/**`, (route) => route.abort())
   await expect(createGroup(tab, groupOf(ann, "B"))).rejects.toThrow("Нет соединения с сервером")
   await expect(groupNames(tab)).rejects.toThrow("Нет соединения с сервером")
 })
 
-test("a GET without an answer moves with the mirror, and is given up after three tries", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
+test("a GET without an answer moves with the mirror, and is given up after three tries", async ({
+  ann,
+  context,
+  tab,
+  watch,
+}) => {
   const [silent, alive] = await tab.evaluate(() => {
     const now = core.mirrors.getBase()
     return [now, core.mirrors.apiBases.find((base) => base !== now)!]
   })
-  await device.route(`${silent}/api/me`, () => {})
+  await context.route(`${silent}/api/me`, () => {})
   const asked = tab.waitForRequest(`${silent}/api/me`)
   const answer = tab.evaluate(() => core.api.api("/api/me"))
   await asked
@@ -196,20 +209,23 @@ test("a GET without an answer moves with the mirror, and is given up after three
   }, alive)
   expect(await answer).toMatchObject({ user: { id: ann.user.id } })
 
-  await device.route(`${alive}/api/me`, () => {})
+  await context.route(`${alive}/api/me`, () => {})
   const requests = watch("/api/me")
   const late = tab.evaluate(() => core.api.api("/api/me", { timeout: 200 }))
   await expect(late).rejects.toThrow("Сервер не отвечает")
   expect(requests).toHaveLength(3)
 })
 
-test("beside a healthy mirror nothing waits for a silent one, nor is it done twice", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
+test("beside a healthy mirror nothing waits for a silent tab, nor is it done twice", async ({
+  ann,
+  context,
+  tab,
+  watch,
+}) => {
   const silent = await tab.evaluate(() => core.mirrors.getBase())
   const posts = watch("/api/chats/group")
   // What it was told arrives; its answers don't.
-  await device.route(`${silent}/**`, (route) => route.fetch().catch(() => {}))
+  await context.route(`${silent}/**`, (route) => route.fetch().catch(() => {}))
   const made = tab.evaluate(
     (body) => {
       const { signal } = new AbortController()
@@ -233,13 +249,17 @@ test("beside a healthy mirror nothing waits for a silent one, nor is it done twi
   expect(await load(1)).toMatchObject({ chats: [{ name: "A" }] })
 })
 
-test("a press after lost answers does nothing again, the password's question between them; a refusal ends its key", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
+test("a press after lost answers does nothing again, the password's question between them; a refusal ends its key", async ({
+  ann,
+  context,
+  mirrors,
+  tab,
+  watch,
+}) => {
   const path = "/api/auth/recovery-code"
   const posts = watch(path)
   let losses = mirrors.length
-  await device.route(`**${path}`, async (route) => {
+  await context.route(`**${path}`, async (route) => {
     const response = await route.fetch()
     if (route.request().postData()?.includes("auth_key") && losses-- > 0) await route.abort()
     else await route.fulfill({ response })
@@ -264,9 +284,7 @@ test("a press after lost answers does nothing again, the password's question bet
   expect(new Set(keysOf(posts)).size).toBe(6)
 })
 
-test("a demand for the password is met once; declined, it does nothing", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
+test("a demand for the password is met once; declined, it does nothing", async ({ ann, tab }) => {
   const ask = (password: string | null) =>
     tab.evaluate(async (password) => {
       const asked: unknown[] = []
@@ -291,9 +309,13 @@ test("a demand for the password is met once; declined, it does nothing", async (
   })
 })
 
-test("a form reports its progress, moves to a living mirror, and is never sent when cancelled or too large", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
+test("a form reports its progress, moves to a living mirror, and is never sent when cancelled or too large", async ({
+  ann,
+  context,
+  service,
+  tab,
+  watch,
+}) => {
   const { chat } = (await createGroup(tab, groupOf(ann, "A"))) as { chat: { id: number } }
   const path = `/api/chats/${chat.id}/messages`
   const posts = watch(path)
@@ -329,17 +351,15 @@ test("a form reports its progress, moves to a living mirror, and is never sent w
   expect(posts).toHaveLength(0)
 
   const before = await tab.evaluate(() => core.mirrors.getBase())
-  await device.route(`${before}/**`, (route) => route.abort())
+  await context.route(`${before}/**`, (route) => route.abort())
   expect(await upload(1)).toEqual({ failure: null, last: 1 })
   expect(new Set(keysOf(posts)).size).toBe(1)
 
-  await tell("premium", { user_id: ann.user.id, on: true })
+  await service.tell("premium", { user_id: ann.user.id, on: true })
   expect((await upload(3)).failure).toBeNull()
 })
 
-test("a full disk costs nobody the session", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
+test("a full disk costs nobody the session", async ({ tab }) => {
   await expire(tab)
   await tab.evaluate(() => {
     Storage.prototype.setItem = () => {
@@ -353,9 +373,7 @@ test("a full disk costs nobody the session", async () => {
   expect(await groupNames(tab)).toEqual([])
 })
 
-test("a file is fetched as the signed-in user, and its refusal can be read", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
+test("a file is fetched as the signed-in user, and its refusal can be read", async ({ ann, tab, watch }) => {
   const refreshes = watch("/api/auth/refresh")
   await expire(tab)
   const text = await tab.evaluate(async () => (await core.uploads.apiBlob("/api/me")).text())
@@ -365,9 +383,7 @@ test("a file is fetched as the signed-in user, and its refusal can be read", asy
   await expect(gone).rejects.toThrow("Пользователь не найден")
 })
 
-test("how the mirrors answered is reported once", async () => {
-  const ann = await newPerson(mirrors[0]!)
-  const [tab] = await openTabs(ann)
+test("how the mirrors answered is reported once", async ({ mirrors, tab, watch }) => {
   const reports = watch("/api/net/report")
   await tab.evaluate(async () => {
     await core.report.reportNetProbe()
@@ -375,6 +391,6 @@ test("how the mirrors answered is reported once", async () => {
   })
   expect(reports).toHaveLength(1)
   const { results, platform } = reports[0]!.postDataJSON()
-  expect(results.map(({ base }: { base: string }) => base).sort()).toEqual([...mirrors].sort())
+  expect(results.map(({ base }: { base: string }) => base).sort()).toEqual(mirrors.map(({ origin }) => origin).sort())
   expect([results.every(({ ok }: { ok: boolean }) => ok), platform]).toEqual([true, "web"])
 })
