@@ -1,11 +1,11 @@
 import { type ReactNode, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
+import { SearchField } from "@/core/ui/kit.ts"
 import { SearchSections } from "@/screens.ts"
 import { ChatList } from "./chat-list.tsx"
 import type { ChatRowActions } from "./chat-row.tsx"
 import css from "./chat-search.module.css"
 import { findChats, isListed } from "./chat-tabs.ts"
-import { SearchField } from "./search-field.tsx"
 
 interface Props {
   activeId: number | null

@@ -2,10 +2,9 @@ import type { User } from "@contract/user.ts"
 import { type ReactNode, useState } from "react"
 import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { Avatar, Empty, Icon, LoadError, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, Empty, Icon, LoadError, Row, SearchField, Sheet, Spinner } from "@/core/ui/kit.ts"
 import css from "./people-picker.module.css"
 import { PhotoPicker } from "./photo-picker.tsx"
-import { SearchField } from "./search-field.tsx"
 import { useFoundPeople } from "./use-found-people.ts"
 
 export interface PeoplePickerProps {

@@ -50,7 +50,7 @@ export interface ConversationState {
 export interface SendOptions {
   replyToId?: number
   replyPreview?: ReplyQuote
-  /** Name of the first author. */
+  /** Name of whoever said it in the other chat. */
   forwardFrom?: string
   mentions?: number[]
   mentionAll?: boolean
@@ -107,6 +107,7 @@ export interface PollSettings {
 /** Wire fields of a card, beside its sealed payload. */
 export interface CardFields {
   reply_to_id?: number
+  forward_from?: string
   live?: { minutes: number }
   poll?: PollSettings
 }

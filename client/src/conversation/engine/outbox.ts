@@ -45,6 +45,9 @@ export function isOutboxRefusal(error: unknown): boolean {
   return code === "SLOW_MODE" || (status > 0 && status < 500 && status !== 429)
 }
 
+/** It lies in the outbox and goes out by itself: to the person it is sent. */
+export const isWaiting = (error: unknown): boolean => error instanceof ApiError && !isOutboxRefusal(error)
+
 /**
  * The service takes nothing for the moment: what was written later would overtake. Any other fault may be the item's own,
  * and would silence the chat for ever.

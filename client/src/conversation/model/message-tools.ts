@@ -39,7 +39,13 @@ export interface ToolsState {
   bursts: Burst[]
   /** Photos and videos in the whole window. */
   viewer: MediaBox | null
+  /** The messages that are chosen for a common action, by id; null while nothing is being chosen. */
+  selected: Selected | null
+  /** The person chooses a chat for them. */
+  forwarding: ChatMessage[] | null
 }
+
+export type Selected = ReadonlyMap<MessageId, ChatMessage>
 
 /** What can be done with single messages of the open chat. */
 export interface MessageTools extends StoreApi<ToolsState> {
@@ -64,7 +70,7 @@ export interface MessageTools extends StoreApi<ToolsState> {
 const JUMP_PAUSE_MS = 30
 const nextFrame = () => new Promise(requestAnimationFrame)
 
-const partsOf = (message: ChatMessage) => message.albumItems ?? [message]
+export const partsOf = (message: ChatMessage) => message.albumItems ?? [message]
 export const failedParts = (message: ChatMessage) => partsOf(message).filter(({ failed }) => Boolean(failed))
 
 function linkOf(message: ChatMessage, pressed: HTMLAnchorElement | null): Pick<MenuTarget, "link" | "onLink"> {
@@ -75,7 +81,15 @@ function linkOf(message: ChatMessage, pressed: HTMLAnchorElement | null): Pick<M
 
 export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTools {
   const { conversation, list, rows, toast } = screen
-  const store = createStore<ToolsState>(() => ({ menu: null, people: null, walk: null, bursts: [], viewer: null }))
+  const store = createStore<ToolsState>(() => ({
+    menu: null,
+    people: null,
+    walk: null,
+    bursts: [],
+    viewer: null,
+    selected: null,
+    forwarding: null,
+  }))
   const { getState: get, setState: set } = store
   const ownReaction = ({ reactions }: ChatMessage) => reactions.find(({ me }) => me)?.emoji
 

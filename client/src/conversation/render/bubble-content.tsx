@@ -2,8 +2,8 @@ import type { ReactNode } from "react"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { captionOf } from "../shared/copy-text.ts"
-import { type ChatMessage, hasServerId, type MediaKind, type MediaMessage } from "../shared/message.ts"
-import { isMediaKind } from "../shared/payload.ts"
+import { type ChatMessage, hasServerId, type MediaKind } from "../shared/message.ts"
+import { isMediaMessage } from "../shared/payload.ts"
 import { isSticker, isViewOnce, previewText } from "../shared/preview-text.ts"
 import { BotText, RichText } from "../shared/rich-text.tsx"
 import css from "./bubble-content.module.css"
@@ -81,9 +81,8 @@ export function BubbleContent(props: ContentProps) {
 /** The time has a place within these. */
 const HOLDS_END = new Set<string>(["voice", "file"] satisfies MediaKind[])
 
-const isMedia = (msg: ChatMessage): msg is MediaMessage => isMediaKind(msg.payload.t)
 const albumOf = ({ payload, albumItems = [] }: ChatMessage) =>
-  payload.t !== "locked" && albumItems.length > 1 ? albumItems.filter(isMedia) : null
+  payload.t !== "locked" && albumItems.length > 1 ? albumItems.filter(isMediaMessage) : null
 const isRound = ({ payload }: ChatMessage) => payload.t === "video" && payload.round === true
 
 /** How the bubble is drawn around its content: to the edges of a picture, not at all, or as around a text. */
@@ -97,7 +96,7 @@ export function lookOf(msg: ChatMessage): "picture" | "bare" | undefined {
 /** Nothing: this client has no card for it yet. */
 function cardOf(props: ContentProps): ReactNode {
   const { msg, chatKey, mine, myId, isGroup, isChannel, actions, end } = props
-  if (isMedia(msg)) {
+  if (isMediaMessage(msg)) {
     const album = albumOf(msg)
     if (album) return <AlbumGrid items={album} chatKey={chatKey} onOpenMedia={actions.onOpenMedia} />
     const { t } = msg.payload

@@ -9,8 +9,11 @@ import {
   LiveViewerScreen,
 } from "@/screens.ts"
 import { useChat, useChatFlags, useMessages, useOpenScreen } from "../model/open-screen.ts"
+import { toggleSelected } from "../model/selection.ts"
 import { canInChat } from "../shared/chat-rights.ts"
+import { hasServerId } from "../shared/message.ts"
 import { type CallsHere, canGoLive } from "./header/chat-header.tsx"
+import { rowMessages } from "./list/list-entries.ts"
 
 export type OpenSheet = "info" | "stats" | "actions" | "requests" | "gift" | "host" | "viewer"
 
@@ -54,14 +57,19 @@ function Info({ sheet, calls, onOpen, onLeft }: Props) {
 }
 
 function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
+  const { tools, conversation } = useOpenScreen()
   const chat = useChat((one) => one)
   const { isGroup, isChannel, isDirect, isPersonal, isAdmin, blockState, effectiveGate } = useChatFlags()
   const canVideo = start && (isGroup ? !room : isDirect && !blockState)
   const canVoice = start && isGroup && effectiveGate !== "CHAT_BANNED" && !room && canInChat(chat, "calls")
+  const newest = rowMessages(conversation.getState().messages).findLast(
+    (message) => hasServerId(message) && message.type !== "system",
+  )
   return (
     <ChatActionsSheet
       chat={chat}
       onClose={() => onOpen(null)}
+      onSelect={newest && (() => toggleSelected(tools, newest))}
       onGift={GiftPicker && isPersonal && !blockState ? () => onOpen("gift") : undefined}
       onVideo={canVideo ? () => start(chat, "video") : undefined}
       onVoice={canVoice ? () => start(chat, "voice") : undefined}

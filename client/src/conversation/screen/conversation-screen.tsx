@@ -8,6 +8,7 @@ import { ComposerPanel } from "../composer/composer-panel.tsx"
 import { useConversation } from "../engine/use-conversation.ts"
 import { createOpenScreen } from "../model/create-open-screen.ts"
 import { OpenScreenContext, useOpenScreen } from "../model/open-screen.ts"
+import { endSelection } from "../model/selection.ts"
 import { MediaLightbox } from "../render/media/media-lightbox.tsx"
 import type { MediaBox } from "../shared/media-box.ts"
 import { PeerKeyBanner } from "./banners/peer-key-banner.tsx"
@@ -23,6 +24,8 @@ import { PinnedBar } from "./header/pinned-bar.tsx"
 import { useLive } from "./header/use-live.ts"
 import { MessageList } from "./list/message-list.tsx"
 import { MessageMenu } from "./menu/message-menu.tsx"
+import { ForwardSheet } from "./selection/forward-sheet.tsx"
+import { SelectionBar } from "./selection/selection-bar.tsx"
 import { useNoDrops } from "./use-no-drops.ts"
 
 export interface ConversationScreenProps {
@@ -63,11 +66,12 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
       <Screen
         className={css.screen}
         bodyClass="col"
-        onBack={onBack}
+        onBack={() => endSelection(screen.tools) || onBack()}
         left={<ChatIdentity offline={offline} onOpen={setSheet} />}
         right={<ChatHeaderButtons calls={calls} isLive={live !== null} onOpen={setSheet} />}
         footer={<Footer />}
       >
+        <SelectionBar />
         {offline && (
           <div className={css.offline} role="status">
             Соединение… ожидаем сеть
@@ -84,6 +88,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
       </Screen>
       <MessageMenu />
       <Viewer />
+      <ForwardSheet />
       <ChatSheets sheet={sheet} calls={calls} isLive={live !== null} onOpen={setSheet} onLeft={onBack} />
     </OpenScreenContext>
   )
@@ -97,5 +102,8 @@ function Viewer() {
 }
 
 function Footer() {
-  return useHasComposer() ? <ComposerPanel /> : <FooterBar />
+  const hasComposer = useHasComposer()
+  const isSelecting = useStore(useOpenScreen().tools, ({ selected }) => selected !== null)
+  if (isSelecting) return null
+  return hasComposer ? <ComposerPanel /> : <FooterBar />
 }

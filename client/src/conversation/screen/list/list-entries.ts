@@ -93,6 +93,10 @@ function gather(messages: readonly ChatMessage[]): { key: string; message: ChatM
   return rows
 }
 
+/** What the rows show: an album is one message. */
+export const rowMessages = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  gather(messages).map(({ message }) => message)
+
 const standsAlone = ({ type, meta }: ChatMessage) => type === "system" || Boolean(meta.call)
 
 function isRun(a: ChatMessage, b: ChatMessage): boolean {

@@ -1,6 +1,8 @@
 import { memo } from "react"
+import { useStore } from "zustand"
 import { Guard } from "@/core/ui/guard.tsx"
-import { type MessageId, type RowMarks, useRowMarks } from "../../model/open-screen.ts"
+import type { Selected } from "../../model/message-tools.ts"
+import { type MessageId, type RowMarks, useOpenScreen, useRowMarks } from "../../model/open-screen.ts"
 import { translationOf } from "../../model/translations.ts"
 import { MessageRow, type MessageRowProps } from "../../render/message-row.tsx"
 import { holds, type ListBlock } from "./list-entries.ts"
@@ -33,9 +35,18 @@ function useMarks({ entries }: ListBlock): RowMarks {
   }))
 }
 
+const NONE_SELECTED: Selected = new Map()
+
+/** The same: what is chosen in another block redraws none of these rows. */
+const useSelected = ({ entries }: ListBlock): Selected | null =>
+  useStore(useOpenScreen().tools, ({ selected }) =>
+    !selected || entries.some(({ message }) => selected.has(message.id)) ? selected : NONE_SELECTED,
+  )
+
 /** Rows that the browser lays out only when they come near the window. */
 export const MessageBlock = memo(function MessageBlock({ block, shared }: Props) {
   const { highlighted, picked, textPick, translations } = useMarks(block)
+  const selected = useSelected(block)
   const { myId, isGroup } = shared
   return (
     <div className={css.block} style={{ containIntrinsicHeight: `auto ${block.entries.length * ROW_PX}px` }}>
@@ -66,6 +77,8 @@ export const MessageBlock = memo(function MessageBlock({ block, shared }: Props)
               highlighted={holds(entry, highlighted)}
               picked={holds(entry, picked)}
               textPick={holds(entry, textPick)}
+              selecting={selected !== null}
+              selected={selected?.has(message.id)}
               translation={translationOf(message, translations)}
             />
           </Guard>,

@@ -1,5 +1,6 @@
 import { useMemo } from "react"
 import { useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
+import { toggleSelected } from "../../model/selection.ts"
 import { toggleTranslation } from "../../model/translations.ts"
 import type { RowActions } from "../../render/message-row.tsx"
 
@@ -17,6 +18,7 @@ export function useRowActions(): RowActions {
       onSwipeReply: canAnswer ? composer.startReply : undefined,
       onQuoteClick: tools.findMessage,
       onOpenMedia: (viewer) => tools.setState({ viewer }),
+      onSelect: (message) => toggleSelected(tools, message),
       onVote: conversation.vote,
       onClosePoll: conversation.closePoll,
       onRetry: tools.retry,

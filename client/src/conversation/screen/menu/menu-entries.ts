@@ -2,12 +2,13 @@ import { pluralRu } from "@/core/base/format.ts"
 import { failedParts, type MenuTarget } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
 import { readStatus } from "../../model/read-status.ts"
+import { canForward, toggleSelected } from "../../model/selection.ts"
 import { getTranscript, transcribeMessage } from "../../model/transcripts.ts"
 import { toggleTranslation, translationOf } from "../../model/translations.ts"
 import { canInChat, hasAdminRight } from "../../shared/chat-rights.ts"
 import { copyableText, STICKER_PREFIX } from "../../shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type MediaMessage } from "../../shared/message.ts"
-import { isMediaKind } from "../../shared/payload.ts"
+import { isMediaMessage } from "../../shared/payload.ts"
 import { isViewOnce } from "../../shared/preview-text.ts"
 import { copy, copyPicture, openLink, pin, remove, save } from "./menu-actions.ts"
 
@@ -19,7 +20,6 @@ export interface MenuEntry {
   run?: () => unknown
 }
 
-const isMedia = (message: ChatMessage): message is MediaMessage => isMediaKind(message.payload.t)
 const isPicture = (message: ChatMessage): message is MediaMessage => message.payload.t === "image"
 const isEditable = ({ payload }: ChatMessage) =>
   payload.t === "text"
@@ -55,6 +55,8 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
     add("link", "Скопировать ссылку", () => copy(screen, link, "Ссылка скопирована"))
   }
   if (hasServerId(message) && hasField) add("reply", "Ответить", () => composer.startReply(message))
+  if (canForward(message)) add("forward", "Переслать", () => tools.setState({ forwarding: [message] }))
+  if (hasServerId(message)) add("checks", "Выбрать", () => toggleSelected(tools, message))
   if (text) {
     add("copy", isText ? "Копировать" : "Копировать подпись", () => copy(screen, text, "Текст скопирован"))
     add("type", "Выделить текст", () => rows.setState({ textPick: message.id }))
@@ -64,7 +66,14 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
     add("translate", translation ? "Скрыть перевод" : "Перевести", () => toggleTranslation(screen, message))
   }
   const isSpoken = payload.t === "voice" || (payload.t === "video" && payload.round === true)
-  if (isMedia(message) && isSpoken && hasServerId(message) && !isChannel && !isBot && !getTranscript(message.id)) {
+  if (
+    isMediaMessage(message) &&
+    isSpoken &&
+    hasServerId(message) &&
+    !isChannel &&
+    !isBot &&
+    !getTranscript(message.id)
+  ) {
     const { chatKey } = screen.conversation.getState()
     add("type", "Расшифровать", () => transcribeMessage(message, chatKey))
   }
@@ -86,7 +95,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   }
 
   if (picture && !isOnce) add("image", "Скопировать картинку", () => copyPicture(screen, picture))
-  if (isMedia(pressed) && !isOnce) add("download", "Сохранить", () => save(screen, pressed))
+  if (isMediaMessage(pressed) && !isOnce) add("download", "Сохранить", () => save(screen, pressed))
 
   if (hasServerId(message)) {
     if (!isChannel && !isSaved) add("trash", "Удалить у меня", () => remove(screen, message, false), true)

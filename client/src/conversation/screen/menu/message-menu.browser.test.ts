@@ -48,6 +48,7 @@ const labels = (msg: ChatMessage, chat: Partial<Chat> = {}, more = {}) =>
   )
 
 const admin = { my_role: "admin" } as const
+const CHOOSE = ["Переслать", "Выбрать"]
 const TEXT = ["Копировать", "Выделить текст"]
 const FOREIGN = [...TEXT, "Перевести"]
 const group = { type: "group" } as const
@@ -55,12 +56,22 @@ const channel = { type: "channel" } as const
 const read = [{ user_id: 2, read_at: "2020-05-05 10:00:00" }]
 
 test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
-  ["another's", message(), {}, ["Ответить", ...FOREIGN, "Закрепить", "Удалить у меня"]],
+  ["another's", message(), {}, ["Ответить", ...CHOOSE, ...FOREIGN, "Закрепить", "Удалить у меня"]],
   [
     "one's own, pinned",
     message({ ...mine, reactions: [{ emoji: "🔥", count: 3, me: false }] }),
     { delivered_id: 50, pinned: [{ id: 50 } as never] },
-    ["Доставлено", "Ответить", ...TEXT, "Изменить", "3 реакции", "Открепить", "Удалить у меня", "Удалить у всех"],
+    [
+      "Доставлено",
+      "Ответить",
+      ...CHOOSE,
+      ...TEXT,
+      "Изменить",
+      "3 реакции",
+      "Открепить",
+      "Удалить у меня",
+      "Удалить у всех",
+    ],
   ],
   [
     "one's own, on its way",
@@ -69,40 +80,62 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
     ["Копировать подпись", "Выделить текст", "Скопировать картинку", "Сохранить"],
   ],
   ["a failed one", message({ ...mine, id: "tmp-1", failed: "Нет" }), {}, [...TEXT, "Повторить", "Удалить"]],
-  ["a sticker", message({ payload: { t: "text", text: "::stk:hi" } }), {}, ["Ответить", "Закрепить", "Удалить у меня"]],
+  [
+    "a sticker",
+    message({ payload: { t: "text", text: "::stk:hi" } }),
+    {},
+    ["Ответить", ...CHOOSE, "Закрепить", "Удалить у меня"],
+  ],
   [
     "for one view",
     message({ ...mine, payload: photo(), meta: { once: "image" }, reads: read }),
     {},
-    [`Прочитано 5 мая в ${formatTime(read[0]!.read_at)}`, "Ответить", "Закрепить", "Удалить у меня", "Удалить у всех"],
+    [
+      `Прочитано 5 мая в ${formatTime(read[0]!.read_at)}`,
+      "Ответить",
+      "Выбрать",
+      "Закрепить",
+      "Удалить у меня",
+      "Удалить у всех",
+    ],
   ],
-  ["in the saved chat", message(mine), { saved: true }, ["Ответить", ...TEXT, "Изменить", "Закрепить", "Удалить"]],
-  ["in a bot chat", message(mine), { type: "bot" }, [...TEXT, "Закрепить", "Удалить у меня", "Удалить у всех"]],
-  ["in a channel, read", message(), channel, FOREIGN],
+  [
+    "in the saved chat",
+    message(mine),
+    { saved: true },
+    ["Ответить", ...CHOOSE, ...TEXT, "Изменить", "Закрепить", "Удалить"],
+  ],
+  [
+    "in a bot chat",
+    message(mine),
+    { type: "bot" },
+    [...CHOOSE, ...TEXT, "Закрепить", "Удалить у меня", "Удалить у всех"],
+  ],
+  ["in a channel, read", message(), channel, [...CHOOSE, ...FOREIGN]],
   [
     "in a channel, led",
     message(),
     { ...channel, ...admin, can_post: true },
-    ["Ответить", ...FOREIGN, "Изменить", "Закрепить", "Удалить у всех"],
+    ["Ответить", ...CHOOSE, ...FOREIGN, "Изменить", "Закрепить", "Удалить у всех"],
   ],
   [
     "in a silent group",
     message(mine),
     { ...group, perms: { send: false, pin: false } },
-    ["Отправлено", ...TEXT, "Удалить у меня", "Удалить у всех"],
+    ["Отправлено", ...CHOOSE, ...TEXT, "Удалить у меня", "Удалить у всех"],
   ],
-  ["of whom one has blocked", message(), { blocked: true }, [...FOREIGN, "Закрепить", "Удалить у меня"]],
+  ["of whom one has blocked", message(), { blocked: true }, [...CHOOSE, ...FOREIGN, "Закрепить", "Удалить у меня"]],
   [
     "in a led group",
     message(),
     { ...group, ...admin, my_rights: { pin: false }, perms: { pin: false } },
-    ["Ответить", ...FOREIGN, "Удалить у меня", "Удалить у всех"],
+    ["Ответить", ...CHOOSE, ...FOREIGN, "Удалить у меня", "Удалить у всех"],
   ],
   [
     "read in a group",
     message({ ...mine, reads: [...read, { user_id: 3, read_at: "2020-05-06 10:00:00" }, { user_id: 1, read_at: "" }] }),
     group,
-    ["Прочитали: 2", "Ответить", ...TEXT, "Изменить", "Закрепить", "Удалить у меня", "Удалить у всех"],
+    ["Прочитали: 2", "Ответить", ...CHOOSE, ...TEXT, "Изменить", "Закрепить", "Удалить у меня", "Удалить у всех"],
   ],
 ])("the menu of a message %s", (_, msg, chat, expected) => expect(labels(msg, chat)).toEqual(expected))
 

@@ -1,4 +1,4 @@
-import { IconBtn } from "@/core/ui/kit.ts"
+import { IconBtn } from "./icon.tsx"
 import css from "./search-field.module.css"
 
 interface Props {

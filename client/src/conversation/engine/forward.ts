@@ -1,0 +1,73 @@
+import type { Chat } from "@contract/chat.ts"
+import type { AppStore } from "@/core/chats/app-store.ts"
+import { newSendId } from "@/core/net/api.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
+import { isBotOrChannel } from "../shared/chat-rights.ts"
+import { type ChatMessage, hasServerId, type MessagePayload } from "../shared/message.ts"
+import { isMediaMessage } from "../shared/payload.ts"
+import { plainRendering } from "../shared/plain-rendering.ts"
+import { isViewOnce } from "../shared/preview-text.ts"
+import { type Conversation, createConversation } from "./conversation.ts"
+import { isWaiting } from "./outbox.ts"
+
+/** Chats without a key have no outbox: forwarded again after a lost answer, a message must not come twice. */
+const once = oneEffect()
+
+/** Where it was, a live location is known at its beginning only. */
+function withoutLife(payload: MessagePayload): MessagePayload {
+  if (payload.t !== "live") return payload
+  const { lat, lon, acc } = payload
+  return { t: "location", lat, lon, acc }
+}
+
+async function send(there: Conversation, target: Chat, message: ChatMessage, blob?: Blob): Promise<void> {
+  if (isViewOnce(message)) throw new Error("Фото и видео на один просмотр не пересылаются")
+  const forwardFrom = message.sender.display_name || message.meta.forward?.from
+  const isPlain = isBotOrChannel(target)
+  const effect = (job: (sendId: string) => Promise<void>) =>
+    isPlain ? once([target.id, message.id], job) : job(newSendId())
+
+  if (isMediaMessage(message)) {
+    if (!blob) throw new Error("Файл недоступен")
+    const { payload } = message
+    const { t: kind, name, text: caption } = payload
+    const mime = blob.type || payload.mime
+    if (!isPlain) {
+      const { w, h, duration_ms, thumb, round, wave } = payload
+      return there.sendBlob({ blob, mime, kind, name, caption, w, h, duration_ms, thumb, round, wave, forwardFrom })
+    }
+    if (target.type === "bot" && !/^(image|video)\//.test(mime)) {
+      throw new Error("Боту можно переслать только фото или видео")
+    }
+    const file = new File([blob], name || "file", { type: mime })
+    return effect((sendId) => there.sendBotFile(file, caption, { forwardFrom, sendId }))
+  }
+  const payload = withoutLife(message.payload)
+  if (!isPlain && (payload.t === "location" || payload.t === "contact")) {
+    await there.sendCard(payload, { forward_from: forwardFrom })
+    return
+  }
+  const text = plainRendering({ ...message, payload })
+  if (!text.trim()) throw new Error("Нечего пересылать")
+  return effect((sendId) => there.sendText(text, { forwardFrom, sendId }))
+}
+
+/**
+ * Returns what puts copies of messages into another chat, in the order of its calls. A file has to come along: it is
+ * sealed anew. What lies in the other chat's outbox counts as sent; what is refused leaves no copy there.
+ */
+export function forwardTo(app: AppStore, target: Chat) {
+  // Never started: it only sends.
+  const there = createConversation({ app, chat: target })
+  return async function forwardMessage(message: ChatMessage, blob?: Blob): Promise<void> {
+    try {
+      await send(there, target, message, blob)
+    } catch (error) {
+      if (isWaiting(error) && !isBotOrChannel(target)) return
+      for (const copy of there.getState().messages) {
+        if (copy.failed && !copy.netFail && !hasServerId(copy)) there.removeLocal(copy.id)
+      }
+      throw error
+    }
+  }
+}
