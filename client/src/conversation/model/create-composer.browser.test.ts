@@ -181,6 +181,13 @@ test("a text that was on its way to a bot when the app was closed is in the fiel
   again.composer.submitComposer()
   expect(again.sent[1]).toMatchObject({ text: "Помогите" })
   expect(again.sent[1]!.options?.sendId).not.toBe(sent[0]!.options?.sendId)
+  again.close()
+  // It had arrived all the same: the history shows it.
+  resetAccountMemory()
+  const seen = open({ type: "bot" }, { loading: true })
+  expect(seen.state().text).toBe("Помогите")
+  seen.engine.setState({ loading: false, messages: [message(9, "Помогите", { sender_id: ME })] })
+  expect([seen.state().text, getDraft(5)]).toEqual(["", ""])
 })
 
 test("a group's message names whom it mentions and whom it answers", () => {

@@ -8,6 +8,7 @@ import { type ApiError, newSendId } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation, ConversationState, SendOptions } from "../engine/conversation.ts"
+import { lastServerId } from "../engine/message-list.ts"
 import { isBotOrChannel, isChatAdmin } from "../shared/chat-rights.ts"
 import { STICKER_PREFIX } from "../shared/copy-text.ts"
 import {
@@ -157,18 +158,29 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     } else if (!loading && !loadError && messages.length > 0) dropReply()
   }
 
+  /** Only its answer was lost: the list shows it. */
+  const hasArrived = ({ text, edited, after }: Unsent) => {
+    const me = app.getState().user.id
+    // The same words may have been there before.
+    const isNew = (message: ChatMessage) =>
+      message.sender_id === me && hasServerId(message) && after !== undefined && message.id > after
+    return conversation
+      .getState()
+      .messages.some((one) => one.payload.text === text && (edited ? one.id === edited : isNew(one)))
+  }
+
   /** Puts the draft into the field. An edit that didn't arrive covers it, once its message is loaded. */
   const fill = () => {
-    const { messages } = conversation.getState()
-    for (const { key: id, text, edited } of getUnsent(chatId)) {
-      const message = messages.find((one) => one.id === edited)
-      if (message?.payload.text === text) dropUnsent(chatId, id)
-      else if (message) {
-        key = id
-        return set({ text, edited: message, replyTarget: null })
+    for (const unsent of getUnsent(chatId)) {
+      const { text, edited: id } = unsent
+      const edited = conversation.getState().messages.find((message) => message.id === id)
+      if (hasArrived(unsent)) dropUnsent(chatId, unsent.key)
+      else if (edited) {
+        key = unsent.key
+        return set({ text, edited, replyTarget: null })
       }
       // The message was deleted meanwhile: its new text can only become a new one.
-      else if (edited && isGone(edited)) putUnsent(chatId, { key: id, text })
+      else if (id && isGone(id)) putUnsent(chatId, { key: unsent.key, text })
     }
     const draft = currentDraft(chatId)
     key = draft.key ?? newSendId()
@@ -331,7 +343,8 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
         followBottom()
         const access = takePostAccess()
         const options = { ...replyOptions(), mentions: mentionsFor(text, replyTarget), silent, access, sendId }
-        const unsent = { key: sendId, text, reply: options.replyToId, access }
+        const after = lastServerId(conversation.getState().messages) ?? 0
+        const unsent = { key: sendId, text, reply: options.replyToId, after, access }
         void hand(unsent, () => conversation.sendText(text, options))
         setDraft(chatId, "")
         setDraftReply(chatId, null)

@@ -12,6 +12,8 @@ export interface Unsent {
   edited?: number
   /** Id of the message that it answers. */
   reply?: number
+  /** Id of the newest message when it was sent. */
+  after?: number
   access?: PostAccess | null
 }
 
