@@ -31,8 +31,10 @@ test("a page that goes with the press loses no word, and none comes twice", asyn
       if (leave === "elsewhere") location.href = "about:blank"
     }
     // Nothing that takes time may be needed.
+    const left = leave !== "close" && tab.waitForEvent("load")
     await tab.evaluate(press, leave).catch(() => {})
-    if (leave === "elsewhere") await tab.waitForURL("about:blank")
+    // The browser may hang when a tab is closed in the middle of it.
+    await left
     await tab.close()
   }
   await first.reload()
