@@ -3,6 +3,9 @@ import type { HumanChallenge } from "../../contract/auth.ts"
 import { installPhoneShell } from "../fakes/phone-shell.ts"
 import { expect, test } from "../harness/page.ts"
 
+// Notifications come through it.
+test.use({ serviceWorkers: "allow" })
+
 test("a new user registers, keeps the recovery code, signs out and comes back", async ({ page }) => {
   const button = (name: string) => page.getByRole("button", { name, exact: true })
   const chats = page.getByRole("heading", { name: "Чаты" })

@@ -29,6 +29,8 @@ async function setPin({ page }: Person, pin: string) {
   await toggle(page, "PIN-код на вход").click()
   await page.keyboard.type(pin + pin)
   await expect(page.getByText("PIN включён")).toBeVisible()
+  // A sheet that closes goes one step back in the history, which would stop a reload that has just begun.
+  await expect.poll(() => page.evaluate(() => Boolean(history.state?.vmGuard))).toBe(false)
 }
 
 test("a new device waits until the first one lets it in; the recovery code needs nobody", async ({
@@ -92,6 +94,8 @@ test("the PIN stands before the app after a reload, and goes with the account wh
   await page.reload()
   await expect(page.getByText("Введите PIN-код")).toBeVisible()
   await page.keyboard.type("4321")
+  // It has been checked.
+  await expect(page.getByText("Введите PIN-код")).toBeVisible()
   await expect(page.getByRole("navigation")).toBeHidden()
   await page.keyboard.type("1234")
   await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
