@@ -31,7 +31,7 @@ export function EditSheet({ title, blocked, onSave, onClose, children }: Props) 
       >
         {children}
         <button type="submit" className="btn primary block" disabled={blocked || busy}>
-          Сохранить
+          {busy ? "…" : "Сохранить"}
         </button>
       </form>
     </Sheet>

@@ -40,3 +40,22 @@ test("a new password ends the other sessions, and opens the same chats as the ol
     await page.context().close()
   }
 })
+
+test("a new @name is taken as it is meant, and the next one has to wait", async ({ person }) => {
+  const { page, user } = await person("Анна")
+  const name = `${user.username}_2`
+  await page.getByRole("navigation").getByRole("button", { name: "Настройки" }).click()
+  const row = button(page, /^Публичное @имя/)
+  await row.click()
+  const save = button(page, "Сохранить")
+  await expect(save).toBeDisabled()
+  await page.getByLabel("@имя", { exact: true }).fill("анна")
+  await expect(save).toBeDisabled()
+  await page.getByLabel("@имя", { exact: true }).fill(` @${name.toUpperCase()}`)
+  await save.click()
+  await expect(page.getByText(`Теперь вы @${name}. Старые ссылки ведут сюда`)).toBeVisible()
+  await expect(row).toContainText(`@${name}`)
+  await row.click()
+  await expect(page.getByText(/^Следующая смена — \d+ [а-я]+$/)).toBeVisible()
+  await expect(page.getByLabel("@имя", { exact: true })).toBeDisabled()
+})
