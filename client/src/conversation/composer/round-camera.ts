@@ -1,8 +1,10 @@
+import { sleep } from "@/core/base/async.ts"
 import { recorderMime } from "../shared/videos.ts"
 
 const SIDE = 480
 const FRAMES_PER_SEC = 30
 const SLICE_MS = 250
+const FIRST_DATA_MS = 10_000
 const BITS = { videoBitsPerSecond: 700_000, audioBitsPerSecond: 48_000 }
 
 type Facing = "user" | "environment"
@@ -88,7 +90,13 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
       const mimeType = recorderMime("video")
       const recorder = new MediaRecorder(stream, mimeType ? { mimeType, ...BITS } : undefined)
       const parts: Blob[] = []
-      recorder.ondataavailable = ({ data }) => data.size > 0 && parts.push(data)
+      const begun = new Promise<void>((resolve) => {
+        recorder.ondataavailable = ({ data }) => {
+          if (data.size === 0) return
+          parts.push(data)
+          resolve()
+        }
+      })
       const startedAt = Date.now()
       const stopped = new Promise((resolve) => {
         recorder.onstop = resolve
@@ -97,6 +105,9 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
       running = {
         async stop() {
           const ms = Date.now() - startedAt
+          // A slow phone writes nothing for the first second or two: stopped before, it would have nothing at all.
+          for (const track of sound) track.enabled = false
+          await Promise.race([begun, sleep(FIRST_DATA_MS)])
           if (recorder.state !== "inactive") recorder.stop()
           await stopped
           const [type = "video/webm"] = (recorder.mimeType || "video/webm").split(";")

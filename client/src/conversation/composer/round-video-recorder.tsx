@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react"
 import { formatDuration } from "@/core/base/format.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Icon, IconBtn, Layer, Spinner } from "@/core/ui/kit.ts"
+import { Icon, IconBtn, Layer, Spinner, useToast } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { createRoundCamera, type RoundCamera } from "./round-camera.ts"
@@ -9,6 +9,7 @@ import css from "./round-video-recorder.module.css"
 
 const ROUND_VIDEO_MAX_SEC = 60
 const ROUND_VIDEO_MIN_MS = 700
+const UNSUPPORTED = "Запись видео не поддерживается"
 const RADIUS = 49
 const LENGTH = 2 * Math.PI * RADIUS
 
@@ -27,6 +28,7 @@ interface Props {
 }
 
 export function RoundVideoRecorder({ onClose, onSend, onKeep, auto = false, holding = false, action = null }: Props) {
+  const toast = useToast()
   const canvas = useRef<HTMLCanvasElement>(null)
   const camera = useRef<RoundCamera | null>(null)
   const [phase, setPhase] = useState<"starting" | "preview" | "recording" | "error">("starting")
@@ -46,16 +48,18 @@ export function RoundVideoRecorder({ onClose, onSend, onKeep, auto = false, hold
       navigator.vibrate?.(15)
     } catch (error) {
       console.warn("[round]", error)
-      fail("Запись видео не поддерживается")
+      fail(UNSUPPORTED)
     }
   }
   const finish = async (how: "send" | "cancel") => {
     const used = camera.current
     if (!used) return
     camera.current = null
+    setPhase("starting")
     const recorded = await used.close().catch(() => null)
     if (how === "send" && recorded && recorded.ms > ROUND_VIDEO_MIN_MS) {
-      current.current.onSend(recorded.file, recorded.ms)
+      if (recorded.file.size > 0) current.current.onSend(recorded.file, recorded.ms)
+      else toast(UNSUPPORTED, "error")
     }
     current.current.onClose()
   }
@@ -80,7 +84,7 @@ export function RoundVideoRecorder({ onClose, onSend, onKeep, auto = false, hold
       if (camera.current !== opened) return
       camera.current = null
       const keep = (recorded: Awaited<ReturnType<RoundCamera["close"]>>) => {
-        if (recorded && recorded.ms > ROUND_VIDEO_MIN_MS) current.current.onKeep(recorded.file, recorded.ms)
+        if (recorded?.file.size && recorded.ms > ROUND_VIDEO_MIN_MS) current.current.onKeep(recorded.file, recorded.ms)
       }
       void opened.close().then(keep, () => {})
     }

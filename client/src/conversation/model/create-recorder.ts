@@ -141,6 +141,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
       set({ recording: null, pull: REST })
     }
     if (mine.end === "cancel" || ms < VOICE_NOTE_MIN_MS) return
+    if (blob.size === 0) return toast("Нет доступа к микрофону", "error")
     const ending = blob.type.includes("mp4") ? "m4a" : "webm"
     const file = new File([blob], `voice-${Date.now()}.${ending}`, { type: blob.type })
     const recorded = { file, ms, reply, access: isOpen ? composer.takePostAccess() : null }

@@ -1,0 +1,63 @@
+import type { Page } from "playwright/test"
+import { expect, signIn, test } from "../harness/page.ts"
+
+const list = (page: Page) => page.getByRole("log", { name: "Сообщения" })
+const rows = (page: Page) => list(page).locator("[id^=msg-]")
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
+const photo = "public/pwa-192x192.png"
+
+async function attach(page: Page, from: string, files: string[]) {
+  await button(page, "Вложение").click()
+  const chooser = page.waitForEvent("filechooser")
+  await button(page, from).click()
+  await (await chooser).setFiles(files)
+}
+
+/** Holds the button until the recording's clock reads that. */
+async function record(page: Page, name: string, clock: string) {
+  await button(page, name).hover()
+  await page.mouse.down()
+  await expect(page.getByText(clock, { exact: true })).toBeVisible()
+  await page.mouse.up()
+}
+
+test("an album, a document, a voice note and a round video arrive once, though the network and the page go", async ({
+  browser,
+  baseURL,
+  person,
+}) => {
+  const [anna, { user, page: boris }] = await Promise.all([person("Анна Соколова"), person("Борис Ли")])
+  const context = await browser.newContext({ baseURL })
+  const first = await context.newPage()
+  await signIn(first, anna)
+  await first.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await attach(first, "Галерея", new Array(11).fill(photo))
+  await attach(first, "Галерея", ["tests/fakes/clip.mp4"])
+  await expect(first.getByText("12 файлов · 2 альбома")).toBeVisible()
+  await first.getByPlaceholder("Подпись…").fill("Как мы ездили")
+
+  await context.setOffline(true)
+  await button(first, "Отправить").click()
+  await attach(first, "Файл", ["README.md"])
+  await record(first, "Голосовое", "0:01")
+  await expect(rows(first)).toHaveCount(4)
+  await expect(rows(first).last().getByText("отправится само")).toBeVisible()
+  await first.close()
+  await context.setOffline(false)
+
+  const second = await context.newPage()
+  await second.goto("/")
+  await second.getByText("Борис Ли").click()
+  await boris.getByText("Анна Соколова").click()
+  await button(second, "Голосовое").click()
+  await record(second, "Кружок", "0:01 / 1:00")
+  for (const page of [second, boris]) {
+    await expect(rows(page)).toHaveCount(5)
+    await expect(list(page).getByTitle("Отправляется")).toHaveCount(0)
+    await expect(list(page).getByText("Как мы ездили")).toHaveCount(1)
+    await expect(list(page).getByRole("button", { name: /^(Фото|Видео)$/ })).toHaveCount(12)
+    await expect(list(page).getByText("README.md")).toBeVisible()
+    await expect(list(page).getByLabel("Видеосообщение")).toBeVisible()
+  }
+  await context.close()
+})
