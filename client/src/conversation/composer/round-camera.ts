@@ -1,10 +1,7 @@
-import { sleep } from "@/core/base/async.ts"
-import { recorderMime } from "../shared/videos.ts"
+import { type Recording, recordStream } from "../shared/record-stream.ts"
 
 const SIDE = 480
 const FRAMES_PER_SEC = 30
-const SLICE_MS = 250
-const FIRST_DATA_MS = 10_000
 const BITS = { videoBitsPerSecond: 700_000, audioBitsPerSecond: 48_000 }
 
 type Facing = "user" | "environment"
@@ -31,7 +28,7 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
   let picture: MediaStreamTrack[] = []
   let frame = 0
   let isClosed = false
-  let running: { stop(): Promise<RoundRecording> } | null = null
+  let running: Recording | null = null
 
   const draw = () => {
     frame = requestAnimationFrame(draw)
@@ -87,47 +84,24 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
     record() {
       const stream = canvas.captureStream(FRAMES_PER_SEC)
       for (const track of sound) stream.addTrack(track)
-      const mimeType = recorderMime("video")
-      const recorder = new MediaRecorder(stream, mimeType ? { mimeType, ...BITS } : undefined)
-      const parts: Blob[] = []
-      const begun = new Promise<void>((resolve) => {
-        recorder.ondataavailable = ({ data }) => {
-          if (data.size === 0) return
-          parts.push(data)
-          resolve()
-        }
-      })
-      const startedAt = Date.now()
-      const stopped = new Promise((resolve) => {
-        recorder.onstop = resolve
-      })
-      recorder.start(SLICE_MS)
-      running = {
-        async stop() {
-          const ms = Date.now() - startedAt
-          // A slow phone writes nothing for the first second or two: stopped before, it would have nothing at all.
-          for (const track of sound) track.enabled = false
-          await Promise.race([begun, sleep(FIRST_DATA_MS)])
-          if (recorder.state !== "inactive") recorder.stop()
-          await stopped
-          const [type = "video/webm"] = (recorder.mimeType || "video/webm").split(";")
-          const name = `circle-${Date.now()}.${type.includes("mp4") ? "mp4" : "webm"}`
-          return { file: new File(parts, name, { type }), ms }
-        },
-      }
+      running = recordStream(stream, "video", BITS)
     },
 
-    /** Gives everything back, and what was recorded. */
-    async close(): Promise<RoundRecording | null> {
+    /** Null when nothing was recorded. */
+    async finish(): Promise<RoundRecording | null> {
+      const recorded = await running?.stop()
+      if (!recorded) return null
+      const { blob, ms } = recorded
+      const ending = blob.type.includes("mp4") ? "mp4" : "webm"
+      return { file: new File([blob], `circle-${Date.now()}.${ending}`, { type: blob.type }), ms }
+    },
+
+    close() {
       isClosed = true
-      try {
-        return (await running?.stop()) ?? null
-      } finally {
-        running = null
-        cancelAnimationFrame(frame)
-        video.srcObject = null
-        stop([...sound, ...picture])
-      }
+      running?.drop()
+      cancelAnimationFrame(frame)
+      video.srcObject = null
+      stop([...sound, ...picture])
     },
   }
 }

@@ -55,12 +55,14 @@ export function RoundVideoRecorder({ onClose, onSend, onKeep, auto = false, hold
     const used = camera.current
     if (!used) return
     camera.current = null
-    setPhase("starting")
-    const recorded = await used.close().catch(() => null)
-    if (how === "send" && recorded && recorded.ms > ROUND_VIDEO_MIN_MS) {
-      if (recorded.file.size > 0) current.current.onSend(recorded.file, recorded.ms)
-      else toast(UNSUPPORTED, "error")
+    if (how === "send") {
+      setPhase("starting")
+      const recorded = await used.finish()
+      const isLong = recorded !== null && recorded.ms > ROUND_VIDEO_MIN_MS
+      if (isLong && recorded.file.size > 0) current.current.onSend(recorded.file, recorded.ms)
+      else if (isLong) toast(UNSUPPORTED, "error")
     }
+    used.close()
     current.current.onClose()
   }
   useDismiss(LEVELS.editor, () => void finish("cancel"))
@@ -83,10 +85,11 @@ export function RoundVideoRecorder({ onClose, onSend, onKeep, auto = false, hold
     return () => {
       if (camera.current !== opened) return
       camera.current = null
-      const keep = (recorded: Awaited<ReturnType<RoundCamera["close"]>>) => {
-        if (recorded?.file.size && recorded.ms > ROUND_VIDEO_MIN_MS) current.current.onKeep(recorded.file, recorded.ms)
-      }
-      void opened.close().then(keep, () => {})
+      const { onKeep } = current.current
+      void opened.finish().then((recorded) => {
+        opened.close()
+        if (recorded?.file.size && recorded.ms > ROUND_VIDEO_MIN_MS) onKeep(recorded.file, recorded.ms)
+      })
     }
   }, [])
 

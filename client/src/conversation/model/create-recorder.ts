@@ -3,9 +3,10 @@ import { createStore, type StoreApi } from "zustand/vanilla"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
+import type { Recording } from "../shared/record-stream.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { OpenScreen } from "./open-screen.ts"
-import { recordVoice, type VoiceRecording } from "./voice-recording.ts"
+import { recordVoice } from "./voice-recording.ts"
 
 const RECORD_HOLD_MS = 180
 /** A finger that sets off at once doesn't wait for it. */
@@ -93,8 +94,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
   }))
   const { getState: get, setState: set } = store
   let gesture: RecordGesture | null = null
-  /** "keep": nobody has decided, so the person will. */
-  let voice: { recording: VoiceRecording; end: "send" | "cancel" | "keep" } | null = null
+  let voice: { recording: Recording; reply: Recorded["reply"] } | null = null
   let isOpen = false
 
   const keep = (recorded: Recorded) => kept.setState((list) => [...list, recorded], true)
@@ -117,44 +117,41 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     }
   }
 
+  /** "keep": nobody has decided, so the person will. */
+  const endVoice = async (how: "send" | "cancel" | "keep") => {
+    if (!voice) return
+    const { recording, reply } = voice
+    voice = null
+    set({ recording: null, pull: REST })
+    if (how === "cancel" || Date.now() - recording.startedAt < VOICE_NOTE_MIN_MS) return recording.drop()
+    const access = composer.takePostAccess()
+    const { blob, ms } = await recording.stop()
+    if (blob.size === 0) return toast("Нет доступа к микрофону", "error")
+    const ending = blob.type.includes("mp4") ? "m4a" : "webm"
+    const file = new File([blob], `voice-${Date.now()}.${ending}`, { type: blob.type })
+    if (how === "send") await send({ file, ms, reply, access })
+    else keep({ file, ms, reply, access })
+  }
+
   const startVoiceNote: Recorder["startVoiceNote"] = async (mode) => {
     if (voice) return
     const held = mode === "hold" ? gesture : null
     const isHeld = () => held === null || (gesture === held && (!held.ended || held.locked))
-    let recording: VoiceRecording | null
     try {
-      recording = await recordVoice(() => isOpen && !voice && isHeld())
+      const recording = await recordVoice(() => isOpen && !voice && isHeld())
+      if (!recording) return
+      const mine = { recording, reply: composer.takeReply() }
+      voice = mine
+      set({ recording: held && !held.locked ? "hold" : "locked", startedAt: recording.startedAt })
+      navigator.vibrate?.(15)
+      // The microphone was taken away.
+      void recording.ended.then(() => {
+        if (voice === mine) void endVoice("keep")
+      })
     } catch (error) {
       console.warn("[voice]", error)
-      return toast("Нет доступа к микрофону", "error")
+      toast("Нет доступа к микрофону", "error")
     }
-    if (!recording) return
-    const mine = { recording, end: "keep" as "send" | "cancel" | "keep" }
-    voice = mine
-    const reply = composer.takeReply()
-    set({ recording: held && !held.locked ? "hold" : "locked", startedAt: recording.startedAt })
-    navigator.vibrate?.(15)
-
-    const { blob, ms } = await recording.result
-    if (voice === mine) {
-      voice = null
-      set({ recording: null, pull: REST })
-    }
-    if (mine.end === "cancel" || ms < VOICE_NOTE_MIN_MS) return
-    if (blob.size === 0) return toast("Нет доступа к микрофону", "error")
-    const ending = blob.type.includes("mp4") ? "m4a" : "webm"
-    const file = new File([blob], `voice-${Date.now()}.${ending}`, { type: blob.type })
-    const recorded = { file, ms, reply, access: isOpen ? composer.takePostAccess() : null }
-    if (mine.end === "send") await send(recorded)
-    else keep(recorded)
-  }
-
-  const endVoice = (end: "send" | "cancel" | "keep") => {
-    if (!voice) return
-    voice.end = end
-    voice.recording.stop()
-    voice = null
-    set({ recording: null, pull: REST })
   }
 
   const openRound = (isHeld: boolean) => {
@@ -180,7 +177,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
 
   const finish = (how: "send" | "cancel") => {
     if (get().mode === "cam") tellRound(how)
-    else endVoice(how)
+    else void endVoice(how)
   }
 
   const follow = (mine: RecordGesture, dx: number, dy: number) => {
@@ -242,7 +239,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     },
 
     startVoiceNote,
-    stopVoiceNote: (cancel) => endVoice(cancel ? "cancel" : "send"),
+    stopVoiceNote: (cancel) => void endVoice(cancel ? "cancel" : "send"),
     isLockedSendAllowed: ({ timeStamp }) => !gesture || timeStamp - gesture.ts >= LOCKED_SEND_GUARD_MS,
 
     openRoundVideo: () => openRound(false),
@@ -261,7 +258,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
       return () => {
         isOpen = false
         if (gesture) end(gesture)
-        endVoice("keep")
+        void endVoice("keep")
       }
     },
   }

@@ -1,0 +1,133 @@
+import type { Chat } from "@contract/chat.ts"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { userEvent } from "vitest/browser"
+import { createStore } from "zustand/vanilla"
+import { resetAccountMemory } from "@/core/base/wipe.ts"
+import type { AppStore } from "@/core/chats/app-store.ts"
+import { ApiError } from "@/core/net/api.ts"
+import type { Conversation } from "../engine/conversation.ts"
+import { createOpenScreen } from "./create-open-screen.ts"
+
+const closes: (() => void)[] = []
+const tracks: MediaStreamTrack[] = []
+const isReleased = () => tracks.every(({ readyState }) => readyState === "ended")
+
+function open(record: Partial<Chat>) {
+  const chat = { id: 5, name: "Чат", ...record } as Chat
+  const engine = createStore(() => ({ messages: [], loading: false, loadError: false, hasMore: false, gate: null }))
+  const sent: string[] = []
+  const state = { fails: false }
+  const take = async (how: string) => {
+    sent.push(how)
+    if (state.fails) throw new ApiError("Нет соединения с сервером")
+  }
+  const conversation = {
+    ...engine,
+    chatId: chat.id,
+    sendVoice: (_: Blob, mime: string, ms: number, ephemeral: boolean) => take(`${mime} ${ms} ${ephemeral}`),
+    sendBotFile: ({ name }: File) => take(name.replace(/\d+/, "…")),
+  } as unknown as Conversation
+  const app = createStore(() => ({ user: { id: 1 }, chats: [chat], emit() {} })) as unknown as AppStore
+  const toasts: unknown[] = []
+  const toast = (text: unknown) => void toasts.push(text)
+  const { recorder } = createOpenScreen({ app, chat, conversation, toast, atBottom: { current: true } })
+  const close = recorder.start()
+  closes.push(close)
+  const at = (x: number, y: number) => ({ pointerId: 1, clientX: 300 + x, clientY: 700 + y, timeStamp: Date.now() })
+  return {
+    recorder,
+    sent,
+    toasts,
+    state,
+    close,
+    press: () => recorder.pressRecordButton(at(0, 0)),
+    move: (x: number, y: number) => recorder.trackRecordGesture(at(x, y)),
+    recording: () => recorder.getState().recording,
+    /** Sets off at once, and records for that long. */
+    async hold(ms: number) {
+      recorder.pressRecordButton(at(0, 0))
+      recorder.trackRecordGesture(at(-20, 0))
+      await vi.waitFor(() => expect(recorder.getState().recording).toBe("hold"))
+      vi.setSystemTime(recorder.getState().startedAt + ms)
+    },
+  }
+}
+
+beforeEach(async () => {
+  // Browsers let a page make a sound only after a press.
+  await userEvent.click(document.documentElement)
+  vi.useFakeTimers({ toFake: ["Date"] })
+  resetAccountMemory()
+  vi.spyOn(navigator.mediaDevices, "getUserMedia").mockImplementation(async () => {
+    const context = new AudioContext()
+    const microphone = context.createMediaStreamDestination()
+    const tone = new OscillatorNode(context)
+    tone.connect(microphone)
+    tone.start()
+    const { stream } = microphone
+    tracks.push(...stream.getTracks())
+    return stream
+  })
+})
+afterEach(async () => {
+  for (const close of closes.splice(0)) close()
+  await vi.waitFor(() => expect(isReleased()).toBe(true))
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+test("up locks, left cancels, whatever the finger does beside", async () => {
+  const narrow = Math.min(150, Math.max(90, Math.round(0.28 * innerWidth)))
+  const ways = [
+    [-10, -50, "locked"],
+    [-60, -50, "locked"],
+    [-(narrow + 1), -10, null],
+    [-(narrow - 1), -10, "hold"],
+    [40, 30, "hold"],
+  ] as const
+  for (const [x, y, recording] of ways) {
+    const chat = open({ type: "direct" })
+    await chat.hold(900)
+    chat.move(x, y)
+    expect([x, y, chat.recording()]).toEqual([x, y, recording])
+    chat.recorder.stopVoiceNote(true)
+    expect(chat.sent).toEqual([])
+  }
+})
+
+test("a release sends what is long enough; a tap, or one that was quicker than the microphone, records nothing", async () => {
+  const { recorder, sent, press, move, hold, recording } = open({ type: "direct", saved: true })
+  press()
+  recorder.releaseRecordButton()
+  expect(recorder.getState().mode).toBe("cam")
+  press()
+  recorder.releaseRecordButton()
+  press()
+  move(-20, 0)
+  recorder.releaseRecordButton()
+  await vi.waitFor(() => expect([tracks.length > 0, isReleased()]).toEqual([true, true]))
+  expect(recording()).toBeNull()
+  await hold(500)
+  recorder.releaseRecordButton()
+  await vi.waitFor(() => expect(isReleased()).toBe(true))
+  await hold(900)
+  recorder.releaseRecordButton()
+  // The server would drop an ephemeral note that nobody else fetches.
+  await vi.waitFor(() => expect(sent).toEqual(["audio/webm 900 false"]))
+})
+
+test("a recording waits for the person when its chat is closed, or when a channel doesn't take it", async () => {
+  const first = open({ type: "channel" })
+  await first.hold(900)
+  first.close()
+  const { recorder, sent, toasts, state } = open({ type: "channel" })
+  await vi.waitFor(() => expect(recorder.kept.getState()).toHaveLength(1))
+  state.fails = true
+  recorder.sendKept()
+  await vi.waitFor(() => expect(toasts).toEqual(["Нет соединения с сервером"]))
+  expect(recorder.kept.getState()).toMatchObject([{ ms: 900 }])
+  state.fails = false
+  recorder.sendKept()
+  await vi.waitFor(() => expect(sent).toEqual(["voice-….webm", "voice-….webm"]))
+  expect(recorder.kept.getState()).toEqual([])
+})
