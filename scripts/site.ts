@@ -64,7 +64,7 @@ async function standalone(file: string, define: Record<string, string> = {}): Pr
   return built!.output[0].code
 }
 
-const KEPT = /\.(html|js|css|png|svg|ico|woff2)$/
+const KEPT = /\.(html|js|css|png|svg|ico|woff2)$|^stickers\//
 const WORKERS = /^(sw|hub-sw|push-sw)\.js$/
 
 /** What a browser keeps of the built site, to start without a network. */

@@ -91,8 +91,6 @@ export const ConversationScreen = lazyScreen(() =>
 )
 /** How messages look with the settings of the moment. */
 export const ChatPreview = lazyScreen(() => import("./conversation/render/chat-preview.tsx").then((m) => m.ChatPreview))
-/** Without `onSticker` it offers no stickers. */
-export const EmojiPanel = missing<{ onEmoji: (emoji: string) => void; onSticker?: (id: string) => void }>()
 export const AutoDeleteSheet = missing<OfChat>()
 
 // People and groups.

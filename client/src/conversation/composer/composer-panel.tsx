@@ -4,12 +4,12 @@ import { useLongPress } from "@/core/ui/gestures.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
-import { EmojiPanel } from "@/screens.ts"
 import type { ChatFlags } from "../model/chat-flags.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import { canInChat } from "../shared/chat-rights.ts"
 import { filesOf } from "../shared/files-of.ts"
 import { typingNames } from "../shared/typing-names.ts"
+import { EmojiPanel } from "../stickers/emoji-panel.tsx"
 import { AttachButton, BotPhotoButton } from "./attach-menu.tsx"
 import { AttachmentStrip } from "./attachment-strip.tsx"
 import css from "./composer-panel.module.css"
@@ -60,7 +60,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
       <form className={css.row} onSubmit={onSubmit}>
         {isBot ? <BotPhotoButton /> : !editing && <AttachButton />}
         <MessageField onFocus={() => setEmojiOpen(false)} />
-        {EmojiPanel && !isBot && (
+        {!isBot && (
           <IconBtn
             name={emojiOpen ? "keyboard" : "smile"}
             title={emojiOpen ? "Клавиатура" : "Эмодзи и стикеры"}
@@ -70,7 +70,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
         <RecordingBar />
         <LastButton />
       </form>
-      {EmojiPanel && emojiOpen && !isBot && !isRecording && (
+      {emojiOpen && !isBot && !isRecording && (
         <EmojiPanel onEmoji={composer.insertEmoji} onSticker={editing || hasFiles ? undefined : onSticker} />
       )}
       <RoundVideo />

@@ -4,8 +4,9 @@ import { Icon } from "@/core/ui/kit.ts"
 import { captionOf } from "../shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type MediaKind } from "../shared/message.ts"
 import { isMediaMessage } from "../shared/payload.ts"
-import { isSticker, isViewOnce, previewText } from "../shared/preview-text.ts"
+import { isViewOnce, previewText } from "../shared/preview-text.ts"
 import { BotText, RichText } from "../shared/rich-text.tsx"
+import { parseStickerText } from "../stickers/sticker-text.ts"
 import css from "./bubble-content.module.css"
 import { AlbumGrid } from "./media/album-grid.tsx"
 import { FileBubble } from "./media/file-bubble.tsx"
@@ -15,6 +16,7 @@ import { RoundVideoBubble } from "./media/round-video.tsx"
 import { TranscriptView } from "./media/transcript-view.tsx"
 import { VoiceBubble } from "./media/voice-bubble.tsx"
 import type { MessageRowProps } from "./message-row.tsx"
+import { StickerBubble } from "./sticker-bubble.tsx"
 
 interface ContentProps extends MessageRowProps {
   /** Follows the last line of the text. */
@@ -37,7 +39,7 @@ export function BubbleContent(props: ContentProps) {
   }
   const text = captionOf(msg)
   const written = meta.parse_mode ? <BotText text={text} parseMode={meta.parse_mode} /> : <RichText text={text} />
-  if ((payload.t === "text" && !isSticker(payload.text)) || payload.t === "other") {
+  if ((payload.t === "text" && !stickerOf(msg)) || payload.t === "other") {
     return (
       <div className={css.text}>
         {written}
@@ -83,12 +85,14 @@ const HOLDS_END = new Set<string>(["voice", "file"] satisfies MediaKind[])
 
 const albumOf = ({ payload, albumItems = [] }: ChatMessage) =>
   payload.t !== "locked" && albumItems.length > 1 ? albumItems.filter(isMediaMessage) : null
+const stickerOf = ({ payload }: ChatMessage) => (payload.t === "text" ? parseStickerText(payload.text) : null)
 const isRound = ({ payload }: ChatMessage) => payload.t === "video" && payload.round === true
 
 /** How the bubble is drawn around its content: to the edges of a picture, not at all, or as around a text. */
 export function lookOf(msg: ChatMessage): "picture" | "bare" | undefined {
   const { t } = msg.payload
   if (albumOf(msg)) return "picture"
+  if (stickerOf(msg)) return "bare"
   if ((t !== "image" && t !== "video") || isViewOnce(msg)) return undefined
   return isRound(msg) ? "bare" : "picture"
 }
@@ -117,6 +121,8 @@ function cardOf(props: ContentProps): ReactNode {
     const Bubble = t === "image" ? PhotoBubble : VideoBubble
     return <Bubble msg={msg} chatKey={chatKey} onOpen={actions.onOpenMedia} />
   }
+  const sticker = stickerOf(msg)
+  if (sticker) return <StickerBubble id={sticker} />
   const { t } = msg.payload
   if (REVIEW_MODE && (t === "vlm" || t === "giveaway")) return null
   return undefined

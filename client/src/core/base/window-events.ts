@@ -1,4 +1,5 @@
 import type { Message } from "@contract/message.ts"
+import type { StickerPack } from "@contract/stickers.ts"
 
 export interface NetChange {
   type?: string
@@ -6,6 +7,9 @@ export interface NetChange {
   /** Call signalling found the link dead. */
   dead?: boolean
 }
+
+/** A sticker pack: at hand, by the number of one of its stickers, or by its link. */
+export type PackTarget = { pack: StickerPack } | { sticker: number } | { slug: string }
 
 /** The named window events by which screens reach each other, with their details. */
 export interface WindowEvents {
@@ -32,7 +36,8 @@ export interface WindowEvents {
   "vm:open-rules": string | undefined
   "vm:open-manage": { target?: string; focus?: string } | undefined
   "vm:open-hidden": { focus?: string } | undefined
-  "vm:sticker-pack": { slug?: string; sticker?: string; pack?: unknown }
+  /** Closes the pack when there is no detail. */
+  "vm:sticker-pack": PackTarget | undefined
   "vm:sticker-packs": undefined
   "vm:p2p-listing": undefined
   "vm:p2p-seen": undefined
