@@ -91,6 +91,11 @@ export const ConversationScreen = lazyScreen(() =>
 )
 /** How messages look with the settings of the moment. */
 export const ChatPreview = lazyScreen(() => import("./conversation/render/chat-preview.tsx").then((m) => m.ChatPreview))
+/** Gives back a changed copy of one picture. */
+export const PhotoEditor = lazyScreen(
+  () => import("./conversation/editor/photo-editor.tsx").then((m) => m.PhotoEditor),
+  { overlay: true },
+)
 export const AutoDeleteSheet = missing<OfChat>()
 
 // People and groups.

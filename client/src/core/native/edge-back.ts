@@ -12,7 +12,7 @@ const BACK_BUTTONS =
 const OVERLAYS = ".call-overlay,.live-screen,.vrec,.webapp,.tour"
 const OVERLAY_BUTTONS =
   'button[aria-label="Свернуть звонок"],button[aria-label="Закрыть"],button[title="Закрыть"],button[title="Назад"]'
-const NO_SWIPE = "input,textarea,select,[contenteditable]:not([contenteditable=false]),.call-mini,.folders"
+const NO_SWIPE = "input,textarea,select,[contenteditable]:not([contenteditable=false]),.call-mini,.folders,.ped canvas"
 
 function shown(element: Element): boolean {
   const { display, visibility, opacity } = getComputedStyle(element)

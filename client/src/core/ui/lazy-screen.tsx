@@ -70,8 +70,9 @@ export function lazyScreen<P extends object>(
       )
     }
 
-    const { onBack, onClose } = props as { onBack?: () => void; onClose?: () => void }
-    const failure = (retry: () => void) => <Failure overlay={overlay} onLeave={onBack ?? onClose} onRetry={retry} />
+    const { onBack, onClose, onCancel } = props as Partial<Record<"onBack" | "onClose" | "onCancel", () => void>>
+    const leave = onBack ?? onClose ?? onCancel
+    const failure = (retry: () => void) => <Failure overlay={overlay} onLeave={leave} onRetry={retry} />
     if (error) return failure(() => setError(undefined))
     if (!ready) return overlay ? <Layer>{WAITING_ABOVE}</Layer> : WAITING
     const Ready = ready

@@ -1,0 +1,170 @@
+import { canvasToBlob, fillBehind, fitInto } from "../shared/pictures.ts"
+import type { EditorSnapshot, EditorStroke } from "./document.ts"
+import { drawLayer, drawStroke } from "./drawing.ts"
+import { type FilterId, filterPixels } from "./filters.ts"
+
+const EDITOR_MAX_SIDE = 2560
+
+type Source = HTMLImageElement
+type Turn = Pick<EditorSnapshot, "rot" | "flip">
+
+function surface(width: number, height: number): CanvasRenderingContext2D {
+  const canvas = document.createElement("canvas")
+  canvas.width = width
+  canvas.height = height
+  return canvas.getContext("2d")!
+}
+
+/** Some phones keep the memory of a canvas long after its last use. */
+const release = (used: CanvasRenderingContext2D | null) => {
+  if (used) used.canvas.width = used.canvas.height = 0
+}
+
+const workingSize = (source: Source) => fitInto(source.naturalWidth, source.naturalHeight, EDITOR_MAX_SIDE)
+
+/** Mirrored first, then turned. */
+function renderBaseImage(source: Source, { rot, flip }: Turn): CanvasRenderingContext2D {
+  const { width, height } = workingSize(source)
+  const isOnSide = rot % 180 !== 0
+  const base = isOnSide ? surface(height, width) : surface(width, height)
+  base.imageSmoothingQuality = "high"
+  base.translate(base.canvas.width / 2, base.canvas.height / 2)
+  base.rotate((rot * Math.PI) / 180)
+  if (flip) base.scale(-1, 1)
+  base.drawImage(source, -width / 2, -height / 2, width, height)
+  base.resetTransform()
+  return base
+}
+
+function applyFilter(base: CanvasRenderingContext2D, id: FilterId) {
+  if (id === "none") return
+  const pixels = base.getImageData(0, 0, base.canvas.width, base.canvas.height)
+  filterPixels(pixels.data, id)
+  base.putImageData(pixels, 0, 0)
+}
+
+interface PictureOptions {
+  /** What was drawn over it before, as a picture. The eraser takes that too. */
+  overlay: Source | null
+  /** It has no transparency to keep. */
+  isPng: boolean
+}
+
+export type Picture = ReturnType<typeof createPicture>
+
+/** Draws the document. What takes long is kept until it changes. */
+export function createPicture(source: Source, { overlay, isPng }: PictureOptions) {
+  const { width: W, height: H } = workingSize(source)
+  let base: CanvasRenderingContext2D | null = null
+  let baseOf: unknown[] = []
+  let ink: CanvasRenderingContext2D | null = null
+  let inked: readonly EditorStroke[] | null = null
+  let wet: CanvasRenderingContext2D | null = null
+
+  const keepsTransparency = ({ strokes, texts }: EditorSnapshot) => isPng && strokes.length === 0 && texts.length === 0
+
+  const baseFor = (doc: EditorSnapshot, isClear = keepsTransparency(doc)) => {
+    const { rot, flip, filter } = doc
+    const next = [rot, flip, filter, isClear]
+    if (!base || next.some((part, i) => part !== baseOf[i])) {
+      release(base)
+      base = renderBaseImage(source, doc)
+      applyFilter(base, filter)
+      // A JPEG turns what is transparent black.
+      if (!isClear) fillBehind(base.canvas)
+      baseOf = next
+    }
+    return base.canvas
+  }
+
+  /** The overlay and the strokes; the eraser takes from them alone. */
+  const inkFor = ({ strokes, dims: { W, H } }: EditorSnapshot) => {
+    ink ??= surface(W, H)
+    const { canvas } = ink
+    const isSameSize = canvas.width === W && canvas.height === H
+    if (!isSameSize) Object.assign(canvas, { width: W, height: H })
+    if (!isSameSize || inked?.some((stroke, i) => stroke !== strokes[i])) inked = null
+    if (!inked) {
+      ink.clearRect(0, 0, W, H)
+      if (overlay) ink.drawImage(overlay, 0, 0, W, H)
+    }
+    for (const stroke of strokes.slice(inked?.length)) drawStroke(ink, stroke)
+    inked = strokes
+    return canvas
+  }
+
+  const hasInk = ({ strokes }: EditorSnapshot) => overlay !== null || strokes.length > 0
+
+  const drawLayers = (onto: CanvasRenderingContext2D, { texts }: EditorSnapshot) => {
+    for (const layer of texts) drawLayer(onto, layer)
+  }
+  const drawOver = (onto: CanvasRenderingContext2D, doc: EditorSnapshot) => {
+    if (hasInk(doc)) onto.drawImage(inkFor(doc), 0, 0)
+    drawLayers(onto, doc)
+  }
+
+  /** The ink with a stroke that is not finished, as it is seen. */
+  const drawWet = (onto: CanvasRenderingContext2D, doc: EditorSnapshot, stroke: EditorStroke) => {
+    const { width, height } = onto.canvas
+    wet ??= surface(width, height)
+    Object.assign(wet.canvas, { width, height })
+    wet.setTransform(onto.getTransform())
+    if (hasInk(doc)) wet.drawImage(inkFor(doc), 0, 0)
+    drawStroke(wet, stroke)
+    onto.save()
+    onto.resetTransform()
+    onto.drawImage(wet.canvas, 0, 0)
+    onto.restore()
+  }
+
+  return {
+    dims: { W, H },
+
+    /** `stroke`: the one that is being drawn. */
+    draw(onto: CanvasRenderingContext2D, doc: EditorSnapshot, stroke: EditorStroke | null) {
+      if (!stroke) {
+        onto.drawImage(baseFor(doc), 0, 0)
+        return drawOver(onto, doc)
+      }
+      onto.drawImage(baseFor(doc, false), 0, 0)
+      drawWet(onto, doc, stroke)
+      drawLayers(onto, doc)
+    },
+
+    /** The part that was chosen, as a new file. */
+    async toFile(doc: EditorSnapshot, name: string): Promise<File> {
+      const { crop, dims } = doc
+      const width = Math.max(1, Math.round(crop.w))
+      const height = Math.max(1, Math.round(crop.h))
+      const result = surface(width, height)
+      // Between two pixels it would be blurred, with a dark edge.
+      result.translate(-Math.min(Math.round(crop.x), dims.W - width), -Math.min(Math.round(crop.y), dims.H - height))
+      result.drawImage(baseFor(doc), 0, 0)
+      drawOver(result, doc)
+      const [type, ending] = keepsTransparency(doc) ? ["image/png", "png"] : ["image/jpeg", "jpg"]
+      try {
+        const blob = await canvasToBlob(result.canvas, type!, 0.92)
+        return new File([blob], `${name.replace(/\.[^.]*$/, "") || "photo"}.${ending}`, { type })
+      } finally {
+        release(result)
+      }
+    },
+
+    /** Only what was drawn and written, without a name. */
+    async toOverlay(doc: EditorSnapshot): Promise<File> {
+      const result = surface(doc.dims.W, doc.dims.H)
+      drawOver(result, doc)
+      try {
+        const blob = await canvasToBlob(result.canvas, "image/png", 1)
+        return new File([blob], "", { type: "image/png" })
+      } finally {
+        release(result)
+      }
+    },
+
+    release() {
+      for (const used of [base, ink, wet]) release(used)
+      base = ink = wet = null
+    },
+  }
+}
