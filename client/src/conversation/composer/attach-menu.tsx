@@ -5,9 +5,10 @@ import { GiftPicker } from "@/screens.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import { canInChat } from "../shared/chat-rights.ts"
 import css from "./attach-menu.module.css"
+import { type CardSheet, CardSheets } from "./card-sheets.tsx"
 import { pickFiles } from "./pick-files.ts"
 
-type Opened = "menu" | "gift"
+type Opened = "menu" | "gift" | CardSheet
 
 /** What can be added to a message, and the sheets that lead on from there. */
 export function AttachButton() {
@@ -20,6 +21,7 @@ export function AttachButton() {
       <IconBtn name="attach" title="Вложение" onClick={() => setOpened("menu")} />
       {opened === "menu" && <AttachMenu onOpen={setOpened} onClose={onClose} />}
       {GiftPicker && peer && opened === "gift" && <GiftPicker open peer={peer} chatId={chatId} onClose={onClose} />}
+      {opened && opened !== "menu" && opened !== "gift" && <CardSheets sheet={opened} onClose={onClose} />}
     </>
   )
 }
@@ -32,7 +34,7 @@ interface Entry {
 
 function AttachMenu({ onOpen, onClose }: { onOpen: (what: Opened) => void; onClose: () => void }) {
   const { attachments, recorder } = useOpenScreen()
-  const { isChannel, isPersonal } = useChatFlags()
+  const { isChannel, isGroup, isPersonal } = useChatFlags()
   const hasMedia = useChat((chat) => canInChat(chat, "media"))
 
   const pick = async (...what: Parameters<typeof pickFiles>) => {
@@ -52,6 +54,9 @@ function AttachMenu({ onOpen, onClose }: { onOpen: (what: Opened) => void; onClo
     hasMedia && { icon: "video", label: "Видео", run: () => pick("video/*", single) },
     hasMedia && { icon: "file", label: "Файл", run: () => pick("*/*") },
     GiftPicker && isPersonal && { icon: "gift", label: "Подарок", run: () => onOpen("gift") },
+    (isGroup || isChannel) && { icon: "poll", label: "Опрос", run: () => onOpen("poll") },
+    !isChannel && { icon: "mapPin", label: "Геопозиция", run: () => onOpen("location") },
+    !isChannel && { icon: "user", label: "Контакт", run: () => onOpen("contact") },
     hasMedia && !isChannel && { icon: "circleVideo", label: "Кружок", run: openRecorder },
   ]
   return (

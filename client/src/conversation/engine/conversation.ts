@@ -93,6 +93,8 @@ export interface PollDraft {
   /** Index of the right answer. */
   quiz?: number | null
   access?: PostAccess | null
+  /** Keeps a post from coming twice when it is sent again. */
+  sendId?: string
 }
 
 export interface PollSettings {
@@ -162,8 +164,8 @@ export interface ConversationActions {
     replyToId?: number | null,
     wave?: number[],
   ): Promise<void>
-  /** Answers the message as the server has it. */
-  sendCard(payload: LocationPayload | ContactPayload | PollPayload, fields?: CardFields): Promise<ChatMessage>
+  /** The message as the server has it; null while it waits for a connection. What is refused leaves the list again. */
+  sendCard(payload: LocationPayload | ContactPayload | PollPayload, fields?: CardFields): Promise<ChatMessage | null>
   sendPoll(poll: PollDraft): Promise<void>
   /** Never fails: the money has moved already. */
   sendPayment(payment: Omit<MoneyPayload, "t" | "note"> & { note?: string }): Promise<void>
@@ -240,9 +242,10 @@ export function createConversation(options: OpenChatOptions): Conversation {
       if (chat.isSealed) await sending.sendSealedText(text, options)
       else await plain.sendPlainText(text.trim(), options)
     },
-    async sendPoll({ q, options, multi, anon, quiz, access }) {
+    async sendPoll({ q, options, multi, anon, quiz, access, sendId }) {
       const settings = { n: options.length, multi, anon: anon !== false, ...(quiz != null && { quiz }) }
-      if (chat.record().type === "channel") await plain.sendPlainPoll(q, { ...settings, q, options }, access)
+      if (chat.record().type === "channel")
+        await plain.sendPlainPoll(q, { ...settings, q, options }, { access, sendId })
       else await sending.sendCard({ t: "poll", q, options }, { poll: settings })
     },
   }

@@ -1,4 +1,4 @@
-import type { Message, PostAccess } from "@contract/message.ts"
+import type { Message } from "@contract/message.ts"
 import { api } from "@/core/net/api.ts"
 import { prepareMedia } from "../shared/prepare-media.ts"
 import type { ConversationActions, SendOptions } from "./conversation.ts"
@@ -20,8 +20,8 @@ export function createPlainSending(chat: OpenChat, { track }: Uploads) {
         idemKey: options.sendId,
       }),
 
-    sendPlainPoll: (content: string, poll: object, access?: PostAccess | null) =>
-      post({ body: { type: "text", content, poll, ...paidPostFields(access) } }),
+    sendPlainPoll: (content: string, poll: object, { access, sendId }: Pick<SendOptions, "access" | "sendId">) =>
+      post({ body: { type: "text", content, poll, ...paidPostFields(access) }, idemKey: sendId }),
 
     async sendBotFile(file, caption = "", options = {}) {
       const { type } = chat.record()

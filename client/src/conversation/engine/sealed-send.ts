@@ -64,6 +64,9 @@ globalThis.addEventListener?.("beforeunload", (event) => {
   if ([...letters.values()].some(({ blob }) => blob)) event.preventDefault()
 })
 
+/** The message's id until the server has given one. */
+export const localIdOf = (clientId: string) => `tmp-${clientId}`
+
 /** Files go into the outbox in the order in which they were sent. */
 const inTurn = runSerial()
 
@@ -88,12 +91,11 @@ export async function forgetSends(chatId: number): Promise<void> {
 export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   let topic: number | null = null
 
-  const localId = (clientId: string) => `tmp-${clientId}`
   const show = (copy: ChatMessage) => chat.change((list) => addCopy(list, copy))
   const changeCopy = (clientId: string, patch: Partial<ChatMessage>) => {
     const letter = letters.get(clientId)
     if (letter) letter.copy = { ...letter.copy, ...patch }
-    chat.change((list) => changeMessage(list, localId(clientId), (copy) => ({ ...copy, ...patch })))
+    chat.change((list) => changeMessage(list, localIdOf(clientId), (copy) => ({ ...copy, ...patch })))
   }
 
   /** The copy or, once it is there, the server's message. */
@@ -106,7 +108,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   const localCopy = (clientId: string, at: number, more: Partial<ChatMessage>): ChatMessage => {
     const { user } = chat.app()
     return {
-      id: localId(clientId),
+      id: localIdOf(clientId),
       client_id: clientId,
       chat_id: chat.id,
       sender_id: user.id,
@@ -126,7 +128,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   const dropCopy = (clientId: string) => {
     letters.delete(clientId)
     dropUnsent(chat.id, clientId)
-    chat.change((list) => removeMessages(list, ({ id }) => id === localId(clientId)))
+    chat.change((list) => removeMessages(list, ({ id }) => id === localIdOf(clientId)))
   }
   const drop = async (clientId: string) => {
     dropCopy(clientId)

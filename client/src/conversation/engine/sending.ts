@@ -1,11 +1,13 @@
 import type { PollState } from "@contract/message.ts"
+import { newSendId } from "@/core/net/api.ts"
 import type { ChatMessage, MediaPayload } from "../shared/message.ts"
 import { pictureSize } from "../shared/pictures.ts"
 import { fileKind } from "../shared/prepare-media.ts"
 import { waveformOf } from "../shared/waveform.ts"
 import type { CardFields, ConversationActions, MediaToSend, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
-import type { Letter, SealedSend, Upload } from "./sealed-send.ts"
+import { isOutboxRefusal } from "./outbox.ts"
+import { type Letter, localIdOf, type SealedSend, type Upload } from "./sealed-send.ts"
 import type { Uploads } from "./uploads.ts"
 import { wireFields } from "./wire-fields.ts"
 
@@ -23,7 +25,7 @@ function emptyPoll({ n, multi = false, anon = true, quiz }: NonNullable<CardFiel
 }
 
 /** What goes out sealed: words, files and cards. */
-export function createSending(chat: OpenChat, { send, retry }: SealedSend, { track }: Uploads) {
+export function createSending(chat: OpenChat, { send, retry, removeLocal }: SealedSend, { track }: Uploads) {
   /** `raw`: as it was picked. What is sent of it is made when its turn comes. */
   const sendMedia = async (
     media: MediaToSend & SendOptions & Pick<Letter, "raw" | "look">,
@@ -80,8 +82,18 @@ export function createSending(chat: OpenChat, { send, retry }: SealedSend, { tra
       return track((upload) => sendMedia(media, upload))
     },
 
-    sendCard: (payload, fields = {}) =>
-      send({ payload, fields: { ...fields } }, { more: fields.poll && { poll: emptyPoll(fields.poll) } }),
+    async sendCard(payload, fields = {}) {
+      const sendId = newSendId()
+      const more = fields.poll && { poll: emptyPoll(fields.poll) }
+      try {
+        return await send({ payload, fields: { ...fields } }, { more, sendId })
+      } catch (error) {
+        // It waits in the outbox and goes out by itself. Only a place to follow must not: it would be an old one by then.
+        if (!fields.live && !isOutboxRefusal(error)) return null
+        removeLocal(localIdOf(sendId))
+        throw error
+      }
+    },
 
     async sendPayment({ note = "", ...payment }) {
       if (chat.isSealed) await send({ payload: { t: "vlm", note, ...payment }, fields: {} }).catch(() => {})

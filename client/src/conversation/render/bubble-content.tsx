@@ -8,6 +8,13 @@ import { isViewOnce, previewText } from "../shared/preview-text.ts"
 import { BotText, RichText } from "../shared/rich-text.tsx"
 import { parseStickerText } from "../stickers/sticker-text.ts"
 import css from "./bubble-content.module.css"
+import { ContactCard } from "./cards/contact-card.tsx"
+import { GiveawayCard } from "./cards/giveaway-card.tsx"
+import { LiveLocationCard } from "./cards/live-location-card.tsx"
+import { LocationCard } from "./cards/location-card.tsx"
+import { LockedPostCard } from "./cards/locked-post-card.tsx"
+import { MoneyCard } from "./cards/money-card.tsx"
+import { PollBubble } from "./cards/poll-bubble.tsx"
 import { AlbumGrid } from "./media/album-grid.tsx"
 import { FileBubble } from "./media/file-bubble.tsx"
 import { OneViewMedia } from "./media/one-view.tsx"
@@ -99,7 +106,7 @@ export function lookOf(msg: ChatMessage): "picture" | "bare" | undefined {
 
 /** Nothing: this client has no card for it yet. */
 function cardOf(props: ContentProps): ReactNode {
-  const { msg, chatKey, mine, myId, isGroup, isChannel, actions, end } = props
+  const { msg, chatKey, mine, myId, isGroup, isChannel, isAdmin, actions, end } = props
   if (isMediaMessage(msg)) {
     const album = albumOf(msg)
     if (album) return <AlbumGrid items={album} chatKey={chatKey} onOpenMedia={actions.onOpenMedia} />
@@ -123,7 +130,37 @@ function cardOf(props: ContentProps): ReactNode {
   }
   const sticker = stickerOf(msg)
   if (sticker) return <StickerBubble id={sticker} />
-  const { t } = msg.payload
-  if (REVIEW_MODE && (t === "vlm" || t === "giveaway")) return null
-  return undefined
+  const { payload } = msg
+  switch (payload.t) {
+    case "poll":
+      return (
+        <PollBubble
+          msg={msg}
+          payload={payload}
+          mine={mine}
+          isAdmin={isAdmin}
+          onVote={actions.onVote}
+          onClose={actions.onClosePoll}
+        />
+      )
+    case "location":
+      return <LocationCard payload={payload} />
+    case "live":
+      return <LiveLocationCard msg={msg} payload={payload} chatKey={chatKey} mine={mine} />
+    case "contact":
+      return <ContactCard payload={payload} />
+    case "vlm":
+      return REVIEW_MODE ? null : <MoneyCard payload={payload} mine={mine} />
+    case "giveaway":
+      return REVIEW_MODE ? null : <GiveawayCard payload={payload} mine={mine} myId={myId} />
+    case "locked": {
+      const { onUnlock, onSubscribe } = actions
+      const count = Math.max(1, msg.albumItems?.length ?? 1)
+      return (
+        <LockedPostCard msg={msg} locked={payload.locked} count={count} onUnlock={onUnlock} onSubscribe={onSubscribe} />
+      )
+    }
+    default:
+      return undefined
+  }
 }

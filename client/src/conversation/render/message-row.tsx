@@ -11,6 +11,9 @@ import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { BotButtons } from "./bot-buttons.tsx"
 import { BubbleContent, lookOf } from "./bubble-content.tsx"
 import { CommentsButton, FailedBar, MetaLine, PostChips, Quote, ReactionsRow, StoryQuote } from "./bubble-parts.tsx"
+import { CallBubble } from "./cards/call-bubble.tsx"
+import { GiftCard } from "./cards/gift-card.tsx"
+import { LinkButton } from "./cards/link-button.tsx"
 import css from "./message-row.module.css"
 import { onBubbleDoubleClick, onBubbleMenu, onBubblePress } from "./row-gestures.ts"
 import { Translation } from "./translation.tsx"
@@ -68,8 +71,13 @@ export interface MessageRowProps {
 }
 
 /** What stands in place of a whole row. */
-function standsAlone({ msg: { id, payload } }: MessageRowProps): ReactNode {
+function standsAlone({ msg, mine, myId, actions }: MessageRowProps): ReactNode {
+  const { id, payload, meta } = msg
   if (payload.t !== "system" && payload.t !== "gift" && payload.t !== "escrow") return null
+  if (payload.t === "gift") return <GiftCard msg={msg} gift={payload.gift} myId={myId} />
+  if (payload.t === "system" && meta.call) {
+    return <CallBubble msg={msg} call={meta.call} mine={mine} onCallBack={actions.onCallBack} />
+  }
   return (
     <div id={`msg-${id}`} className={css.notice}>
       <span>{payload.text || (payload.t === "escrow" ? "Сделка" : "")}</span>
@@ -146,7 +154,7 @@ function Bubble(props: MessageRowProps) {
   const access = isChannel && payload.t !== "locked" ? meta.access : undefined
   const line = <MetaLine {...props} />
   // Below these the time has a line of its own, else it shares the last one of the text.
-  const hasButtons = Boolean(meta.buttons?.length)
+  const hasButtons = Boolean(meta.buttons?.length || meta.link_button?.url)
   const below = Boolean(translation || hasButtons || meta.paid || access || reactions.length)
   return (
     <>
@@ -177,6 +185,7 @@ function Bubble(props: MessageRowProps) {
           onPress={actions.onBotButton && ((one) => actions.onBotButton?.(one, msg))}
         />
       )}
+      {meta.link_button?.url && <LinkButton msg={msg} button={meta.link_button} />}
       {(meta.paid || access) && <PostChips paid={meta.paid} access={access} isAdmin={isAdmin} />}
       {below && (
         <div className={css.foot}>

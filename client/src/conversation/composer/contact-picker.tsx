@@ -1,0 +1,64 @@
+import type { User } from "@contract/user.ts"
+import { useEffect, useState } from "react"
+import { plainName } from "@/core/base/format.ts"
+import type { AppContextValue } from "@/core/chats/app-store.ts"
+import { useApp, useAppStore } from "@/core/session/use-app.ts"
+import { Avatar, Empty, Row, SearchField, Sheet } from "@/core/ui/kit.ts"
+import type { ContactPayload } from "../shared/message.ts"
+
+const MOST_ROWS = 80
+
+/** Whose card can be sent: who is written with, who is known, and oneself. */
+export function contactCandidates({ chats, users, user }: Pick<AppContextValue, "chats" | "users" | "user">): User[] {
+  const peers = chats.flatMap(({ type, saved, peer }) => (type === "direct" && !saved && peer ? [peer] : []))
+  const people = new Map<number, User>()
+  for (const one of [...peers, ...users]) if (!one.is_bot && !people.has(one.id)) people.set(one.id, one)
+  if (!people.has(user.id)) people.set(user.id, user)
+  return [...people.values()]
+}
+
+interface Props {
+  onSend: (contact: ContactPayload) => void
+  onClose: () => void
+}
+
+export function ContactPicker({ onSend, onClose }: Props) {
+  const { loadUsers } = useAppStore().getState()
+  const { myId, ...known } = useApp(({ chats, users, user }) => ({ chats, users, user, myId: user.id }))
+  const [text, setText] = useState("")
+  useEffect(() => {
+    // Whoever is known already is shown all the same.
+    loadUsers().catch(() => {})
+  }, [loadUsers])
+
+  const wanted = plainName(text).toLowerCase()
+  const found = contactCandidates(known)
+    .filter(({ display_name, username }) =>
+      [display_name, username].some((name) => name?.toLowerCase().includes(wanted)),
+    )
+    .slice(0, MOST_ROWS)
+  return (
+    <Sheet open tall title="Отправить контакт" onClose={onClose}>
+      <SearchField text={text} onChange={setText} placeholder="Поиск по имени или @логину" />
+      {found.length === 0 && <Empty icon="users" title="Никого не нашли" />}
+      <div className="list">
+        {found.map((one) => {
+          const name = one.display_name || one.username
+          return (
+            <Row
+              key={one.id}
+              left={<Avatar user={one} size={44} />}
+              title={one.id === myId ? `${name} (вы)` : name}
+              sub={one.username && `@${one.username}`}
+              onClick={() => {
+                const { id: user_id, username = null, avatar = null } = one
+                onSend({ t: "contact", user_id, name, username, avatar })
+                onClose()
+              }}
+            />
+          )
+        })}
+      </div>
+    </Sheet>
+  )
+}
