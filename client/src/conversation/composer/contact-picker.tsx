@@ -5,6 +5,7 @@ import type { AppContextValue } from "@/core/chats/app-store.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Empty, Row, SearchField, Sheet } from "@/core/ui/kit.ts"
 import type { ContactPayload } from "../shared/message.ts"
+import css from "./contact-picker.module.css"
 
 const MOST_ROWS = 80
 
@@ -41,7 +42,7 @@ export function ContactPicker({ onSend, onClose }: Props) {
     <Sheet open tall title="Отправить контакт" onClose={onClose}>
       <SearchField text={text} onChange={setText} placeholder="Поиск по имени или @логину" />
       {found.length === 0 && <Empty icon="users" title="Никого не нашли" />}
-      <div className="list">
+      <div className={`list ${css.found}`}>
         {found.map((one) => {
           const name = one.display_name || one.username
           return (
