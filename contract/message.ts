@@ -214,6 +214,11 @@ export interface TranscribeReply {
   text: string
 }
 
+/** POST "/api/summarize" */
+export interface SummarizeReply {
+  summary: string
+}
+
 /** POST "/api/uploads" */
 export interface UploadReply {
   id: string

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs"
 import type { Page } from "playwright/test"
 import { expect, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
-import { sendPhoto } from "../harness/photo.ts"
+import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name })
 const chat = (page: Page) => page.getByRole("region", { name: "Список чатов" }).getByRole("button", { name: "Борис" })
@@ -12,7 +12,8 @@ test("a new password ends the other sessions, and opens the same chats as the ol
   service,
 }) => {
   const [anna, boris] = await Promise.all(["Анна", "Борис"].map((name) => newPerson(service.origin, { name })))
-  await sendPhoto(service.origin, boris!, anna!, "кот.png", readFileSync("public/pwa-64x64.png"))
+  const sealed = await openSealedChat(service.origin, boris!, anna!)
+  await sealed.sendPhoto("кот.png", readFileSync("public/pwa-64x64.png"))
   const here = await (await browser.newContext()).newPage()
   const there = await (await browser.newContext()).newPage()
   await signIn(there, anna!)

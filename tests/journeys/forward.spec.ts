@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs"
 import type { Page } from "playwright/test"
 import { expect, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
-import { sendPhoto } from "../harness/photo.ts"
+import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
 const list = (page: Page) => page.getByRole("log", { name: "Сообщения" })
@@ -23,7 +23,8 @@ test("chosen messages go into another chat, also without a network, and away for
   person,
 }) => {
   const [ann, bor] = await Promise.all(["Анна", "Борис"].map((name) => newPerson(service.origin, { name })))
-  await sendPhoto(service.origin, bor!, ann!, "кот.png", readFileSync("public/pwa-64x64.png"))
+  const sealed = await openSealedChat(service.origin, bor!, ann!)
+  await sealed.sendPhoto("кот.png", readFileSync("public/pwa-64x64.png"))
   const context = await browser.newContext()
   const anna = await context.newPage()
   await signIn(anna, ann!)

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs"
 import type { Page } from "playwright/test"
 import { expect, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
-import { sendPhoto } from "../harness/photo.ts"
+import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true })
 
@@ -17,7 +17,8 @@ async function openChat(page: Page, name: string) {
 
 test("photos that only this device had are back from their copy on another one", async ({ browser, service }) => {
   const [anna, boris] = await Promise.all(["Анна", "Борис"].map((name) => newPerson(service.origin, { name })))
-  await sendPhoto(service.origin, boris!, anna!, "кот.png", readFileSync("public/pwa-64x64.png"))
+  const sealed = await openSealedChat(service.origin, boris!, anna!)
+  await sealed.sendPhoto("кот.png", readFileSync("public/pwa-64x64.png"))
   const old = await (await browser.newContext()).newPage()
   await signIn(old, anna!)
   await openChat(old, "Борис")

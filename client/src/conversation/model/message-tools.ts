@@ -41,6 +41,8 @@ export interface ToolsState {
   viewer: MediaBox | null
   /** The messages that are chosen for a common action, by id; null while nothing is being chosen. */
   selected: Selected | null
+  /** What is looked for in the chat; null while nothing is. */
+  search: string | null
   /** The person chooses a chat for them. */
   forwarding: ChatMessage[] | null
 }
@@ -62,8 +64,11 @@ export interface MessageTools extends StoreApi<ToolsState> {
   dropFailed(message: ChatMessage): void
   /** Shows a message wherever it is: older history is loaded until it is there. */
   findMessage(id: number): Promise<void>
-  /** Runs a search through older messages, with a way to stop it; none while another one runs. */
-  startWalk(label: string, run: (walk: Required<HistoryWalk>) => Promise<void>): Promise<void>
+  /**
+   * Runs a search through older messages, with a way to stop it, and shows the message whose id it returns. Does nothing
+   * while another one runs.
+   */
+  startWalk(label: string, run: (walk: Required<HistoryWalk>) => Promise<MessageId | undefined>): Promise<void>
 }
 
 /** Time for the rows of a list that was just loaded to take their places. */
@@ -88,6 +93,7 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
     bursts: [],
     viewer: null,
     selected: null,
+    search: null,
     forwarding: null,
   }))
   const { getState: get, setState: set } = store
@@ -113,7 +119,11 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
     const show = (loaded: number) => set({ walk: { label, loaded, stop: () => abort.abort() } })
     show(0)
     try {
-      await run({ signal, onProgress: show })
+      const found = await run({ signal, onProgress: show })
+      if (found === undefined || signal.aborted) return
+      await nextFrame()
+      await sleep(JUMP_PAUSE_MS)
+      if (!signal.aborted) list.jumpTo(found)
     } catch (error) {
       if (!signal.aborted) tellFailure(toast, error)
     } finally {
@@ -172,11 +182,9 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
       if (!hasMore || reaches(messages)) return tellGone()
       await startWalk("Ищем сообщение", async (walk) => {
         await conversation.loadOlderUntil(reaches, walk)
-        if (walk.signal.aborted) return
-        if (!isLoaded(id)) return tellGone()
-        await nextFrame()
-        await sleep(JUMP_PAUSE_MS)
-        if (!walk.signal.aborted) list.jumpTo(id)
+        if (isLoaded(id)) return id
+        if (!walk.signal.aborted) tellGone()
+        return undefined
       })
     },
   }

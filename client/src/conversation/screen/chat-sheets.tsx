@@ -51,6 +51,7 @@ function Info({ sheet, calls, onOpen, onLeft }: Props) {
       messages={messages}
       chatKey={chatKey}
       onOpenMedia={(viewer) => tools.setState({ viewer })}
+      onSearch={() => tools.setState({ search: "" })}
       onJump={list.jumpTo}
     />
   )
@@ -69,6 +70,7 @@ function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
     <ChatActionsSheet
       chat={chat}
       onClose={() => onOpen(null)}
+      onSearch={() => tools.setState({ search: "" })}
       onSelect={newest && (() => toggleSelected(tools, newest))}
       onGift={GiftPicker && isPersonal && !blockState ? () => onOpen("gift") : undefined}
       onVideo={canVideo ? () => start(chat, "video") : undefined}

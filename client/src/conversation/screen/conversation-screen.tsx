@@ -24,6 +24,7 @@ import { PinnedBar } from "./header/pinned-bar.tsx"
 import { useLive } from "./header/use-live.ts"
 import { MessageList } from "./list/message-list.tsx"
 import { MessageMenu } from "./menu/message-menu.tsx"
+import { SearchBar } from "./search/search-bar.tsx"
 import { ForwardSheet } from "./selection/forward-sheet.tsx"
 import { SelectionBar } from "./selection/selection-bar.tsx"
 import { useNoDrops } from "./use-no-drops.ts"
@@ -79,6 +80,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
         )}
         <PeerKeyBanner infoOpen={sheet === "info"} onOpen={setSheet} />
         <ScamBanner />
+        <SearchBar />
         <WalkStrip />
         <PinnedBar />
         <RequestsBar onOpen={setSheet} />

@@ -80,6 +80,7 @@ export function ChatHeaderButtons({ calls: { room, start }, isLive, onOpen }: Bu
   const screen = useOpenScreen()
   const { isGroup, isChannel, isDirect, isAdmin, blockState, effectiveGate } = useChatFlags()
   const canCallGroup = useChat((chat) => canInChat(chat, "calls"))
+  const toggleSearch = () => screen.tools.setState(({ search }) => ({ search: search === null ? "" : null }))
   const banned = effectiveGate === "CHAT_BANNED"
   const canCall = start && (isDirect ? !blockState : isGroup && !banned && !room && canCallGroup)
   const call = (type: "audio" | "video") => () => start?.(screen.chat(), type)
@@ -97,6 +98,7 @@ export function ChatHeaderButtons({ calls: { room, start }, isLive, onOpen }: Bu
       {isChannel && isAdmin && ChannelInfoSheet && (
         <IconBtn name="chart" title="Статистика канала" className={css.roomy} onClick={() => onOpen("stats")} />
       )}
+      <IconBtn name="search" title="Поиск по чату" className={css.roomy} onClick={toggleSearch} />
       <IconBtn name="more" title="Действия" onClick={() => onOpen("actions")} />
     </>
   )

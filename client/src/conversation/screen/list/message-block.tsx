@@ -7,6 +7,7 @@ import { translationOf } from "../../model/translations.ts"
 import { MessageRow, type MessageRowProps } from "../../render/message-row.tsx"
 import { holds, type ListBlock } from "./list-entries.ts"
 import css from "./message-block.module.css"
+import { UnreadDivider } from "./unread-divider.tsx"
 
 /** What all rows of the chat have in common. */
 export type SharedRowProps = Pick<
@@ -17,6 +18,8 @@ export type SharedRowProps = Pick<
 interface Props {
   block: ListBlock
   shared: SharedRowProps
+  /** How many messages were unread when the chat was opened. */
+  unreadCount: number
 }
 
 /** A guess at a row's height, for blocks that were never near the window. */
@@ -44,7 +47,7 @@ const useSelected = ({ entries }: ListBlock): Selected | null =>
   )
 
 /** Rows that the browser lays out only when they come near the window. */
-export const MessageBlock = memo(function MessageBlock({ block, shared }: Props) {
+export const MessageBlock = memo(function MessageBlock({ block, shared, unreadCount }: Props) {
   const { highlighted, picked, textPick, translations } = useMarks(block)
   const selected = useSelected(block)
   const { myId, isGroup } = shared
@@ -59,11 +62,7 @@ export const MessageBlock = memo(function MessageBlock({ block, shared }: Props)
               <span>{day}</span>
             </div>
           ),
-          unread && (
-            <div key={`${key}/unread`} id="unread-sep" className={css.unread}>
-              <span>Непрочитанные сообщения</span>
-            </div>
-          ),
+          unread && <UnreadDivider key={`${key}/unread`} anchor={message.id} unread={unreadCount} />,
           <Guard key={key} subject={message}>
             <MessageRow
               {...shared}

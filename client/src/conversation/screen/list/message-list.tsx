@@ -53,7 +53,7 @@ function useSharedRowProps(): SharedRowProps {
 }
 
 /** The place of the unread messages is looked up once, when the first page is there. */
-function useUnreadAnchor(): MessageId | null {
+function useUnreadAnchor(): { anchor: MessageId | null; unread: number } {
   const screen = useOpenScreen()
   // The engine's read mark sets the chat's own count to zero.
   const [unread] = useState(() => screen.chat().unread ?? 0)
@@ -63,7 +63,7 @@ function useUnreadAnchor(): MessageId | null {
     const { messages } = screen.conversation.getState()
     setFound({ anchor: firstUnread(messages, unread, screen.app.getState().user.id) })
   }
-  return found?.anchor ?? null
+  return { anchor: found?.anchor ?? null, unread }
 }
 
 export const MessageList = memo(function MessageList() {
@@ -77,7 +77,7 @@ export const MessageList = memo(function MessageList() {
     lastId: messages.at(-1)?.id,
   }))
   const { effectiveGate, isChannel, isAdmin } = useChatFlags()
-  const anchor = useUnreadAnchor()
+  const { anchor, unread } = useUnreadAnchor()
   const blocks = useBlocks(anchor)
   const shared = useSharedRowProps()
   const box = useRef<HTMLDivElement>(null)
@@ -150,7 +150,8 @@ export const MessageList = memo(function MessageList() {
           {effectiveGate && (banned || !loading) && <GatePanel gate={effectiveGate} />}
           {!loading && isEmpty && !loadError && !effectiveGate && <EmptyChat />}
           <div ref={content} className={css.rows}>
-            {!banned && blocks.map((block) => <MessageBlock key={block.id} block={block} shared={shared} />)}
+            {!banned &&
+              blocks.map((block) => <MessageBlock key={block.id} block={block} shared={shared} unreadCount={unread} />)}
           </div>
           {SponsoredPost && chat && !isAdmin && !loading && !isEmpty && <SponsoredPost chat={chat} />}
         </div>
