@@ -53,7 +53,9 @@ export const LoginApprovals = lazyScreen(() =>
 export const CallHost = missing<{ link: CallLink; me: User }>()
 export const LegalHost = missing<{ onSupport: () => void }>()
 export const NeedFundsHost = missing()
-export const StickerPacksHost = missing()
+export const StickerPacksHost = lazyScreen(() =>
+  import("./conversation/stickers/packs/packs-host.tsx").then((m) => m.StickerPacksHost),
+)
 export const PopupAdScheduler = missing<{ review: boolean; blocked: boolean; resting: boolean }>()
 
 // The shell.

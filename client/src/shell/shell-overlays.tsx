@@ -120,11 +120,9 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <P2PCaseScreen key={caseId} asScreen id={caseId} onBack={clear({ caseId: null })} />
         </Asked>
       )}
-      {StickerPacksHost && (
-        <Unasked>
-          <StickerPacksHost />
-        </Unasked>
-      )}
+      <Unasked>
+        <StickerPacksHost />
+      </Unasked>
       {passwordChange && (
         <Asked name="пароль" onClose={clear({ passwordChange: false })}>
           <PasswordChangeSheet onClose={clear({ passwordChange: false })} />
