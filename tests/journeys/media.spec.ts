@@ -51,13 +51,25 @@ test("an album, a document, a voice note and a round video arrive once, though t
   await boris.getByText("Анна Соколова").click()
   await button(second, "Голосовое").click()
   await record(second, "Кружок", "0:01 / 1:00")
-  for (const page of [second, boris]) {
+  const expectAll = async (page: Page) => {
     await expect(rows(page)).toHaveCount(5)
     await expect(list(page).getByTitle("Отправляется")).toHaveCount(0)
     await expect(list(page).getByText("Как мы ездили")).toHaveCount(1)
-    await expect(list(page).getByRole("button", { name: /^(Фото|Видео)$/ })).toHaveCount(12)
+    const tiles = list(page).getByRole("button", { name: /^(Фото|Видео)$/ })
+    await expect(tiles).toHaveCount(12)
+    // They can be opened.
+    await expect(tiles.and(page.locator(":disabled"))).toHaveCount(0)
     await expect(list(page).getByText("README.md")).toBeVisible()
-    await expect(list(page).getByLabel("Видеосообщение")).toBeVisible()
+    await expect(list(page).getByLabel("Видеосообщение").locator("video")).toBeVisible()
+  }
+  for (const [page, other] of [
+    [second, "Борис Ли"],
+    [boris, "Анна Соколова"],
+  ] as const) {
+    await expectAll(page)
+    await page.reload()
+    await page.getByText(other).click()
+    await expectAll(page)
   }
   await context.close()
 })

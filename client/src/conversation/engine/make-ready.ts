@@ -6,7 +6,7 @@ import type { MediaPayload } from "../shared/message.ts"
 import { makeImageThumb } from "../shared/pictures.ts"
 import { prepareMedia } from "../shared/prepare-media.ts"
 import { makeVideoThumb, type ReencodeOptions } from "../shared/videos.ts"
-import type { OutboxItem } from "./outbox-store.ts"
+import { type OutboxItem, outboxFile } from "./outbox-store.ts"
 
 /** Makes of a picked photo or video what is sent, most often a smaller one. What can't be sent is refused for good. */
 export async function makeReady(
@@ -38,12 +38,11 @@ export async function makeReady(
     duration_ms: old.duration_ms ?? video.duration_ms,
     thumb,
   }
-  const sealed = await sealFile(key, blob, options.signal)
+  const version = String(Math.max(key.version, 1))
+  // A large file takes its time to seal.
+  const isSealed = blob === file && item.fields?.key_version === version
+  const sealed = (isSealed && (await outboxFile(item))) || (await sealFile(key, blob, options.signal))
   options.signal?.throwIfAborted()
-  const fields = {
-    ...item.fields,
-    content: encryptPayload(key, payload),
-    key_version: String(Math.max(key.version, 1)),
-  }
+  const fields = { ...item.fields, content: encryptPayload(key, payload), key_version: version }
   return { ...item, raw: undefined, fields, file: sealed, mime, plain: blob }
 }
