@@ -1,5 +1,7 @@
+import { useState } from "react"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
+import { PhotoEditor } from "@/screens.ts"
 import { ALBUM_SIZE, DRAFT_ATTACHMENT_LIMIT, type DraftAttachment } from "../model/create-attachments.ts"
 import { useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import css from "./attachment-strip.module.css"
@@ -15,17 +17,44 @@ function usePickMore(): () => void {
 export function AttachmentStrip() {
   const items = useAttachments((state) => state.items)
   const editing = useComposer(({ edited }) => edited !== null)
+  const { attachments } = useOpenScreen()
+  const [openedId, setOpenedId] = useState<string | null>(null)
+  const opened = items.find(({ id }) => id === openedId)
+  const close = () => setOpenedId(null)
   if (items.length === 0 || editing) return null
-  return items.length === 1 ? <Single item={items[0]!} /> : <Several items={items} />
+  return (
+    <>
+      {items.length === 1 ? (
+        <Single item={items[0]!} onEdit={setOpenedId} />
+      ) : (
+        <Several items={items} onEdit={setOpenedId} />
+      )}
+      {opened && (
+        <PhotoEditor
+          key={opened.id}
+          file={opened.file}
+          url={opened.url}
+          onCancel={close}
+          onDone={(file) => {
+            close()
+            attachments.replaceFile(opened.id, file)
+          }}
+        />
+      )}
+    </>
+  )
 }
+
+type OnEdit = (id: string) => void
 
 const NAMES = { image: "Фото", video: "Видео", file: "Файл" }
 
-function Single({ item }: { item: DraftAttachment }) {
+function Single({ item, onEdit }: { item: DraftAttachment; onEdit: OnEdit }) {
   const { attachments } = useOpenScreen()
   const { isChannel, isDirect, isGroup } = useChatFlags()
   const isOnce = useAttachments(({ once }) => once)
   const pickMore = usePickMore()
+  const edit = () => onEdit(item.id)
   const canBeOnce = (isDirect || isGroup) && item.kind !== "file"
   const hint = isOnce
     ? `Откроют один раз — потом ${item.kind === "video" ? "видео" : "фото"} исчезнет. Не сохранить и не переслать`
@@ -34,16 +63,35 @@ function Single({ item }: { item: DraftAttachment }) {
       : "Добавьте подпись или сразу отправьте"
   return (
     <div className={css.single}>
-      <div className={css.thumb}>
-        <Preview item={item} />
-      </div>
+      {item.editable ? (
+        <button
+          type="button"
+          className={css.thumb}
+          title="Редактировать фото"
+          aria-label="Редактировать фото"
+          onClick={edit}
+        >
+          <Preview item={item} />
+          <Icon name="brush" size={16} className={css.brush} />
+        </button>
+      ) : (
+        <div className={css.thumb}>
+          <Preview item={item} />
+        </div>
+      )}
       <div className={css.text}>
         <b>
           {NAMES[item.kind]}
           {isChannel && " для поста"}
           {isOnce && " · один просмотр"}
         </b>
-        <span>{hint}</span>
+        {item.editable && !isOnce ? (
+          <button type="button" onClick={edit}>
+            Редактировать
+          </button>
+        ) : (
+          <span>{hint}</span>
+        )}
       </div>
       {canBeOnce && (
         <button
@@ -62,7 +110,7 @@ function Single({ item }: { item: DraftAttachment }) {
   )
 }
 
-function Several({ items }: { items: DraftAttachment[] }) {
+function Several({ items, onEdit }: { items: DraftAttachment[]; onEdit: OnEdit }) {
   const { attachments } = useOpenScreen()
   const pickMore = usePickMore()
   const { length: count } = items
@@ -70,7 +118,10 @@ function Several({ items }: { items: DraftAttachment[] }) {
   return (
     <div>
       <div className={css.head}>
-        <b>{albums > 1 ? `${count} файлов · ${albums} альбома` : `Альбом · ${count}`}</b>
+        <div>
+          <b>{albums > 1 ? `${count} файлов · ${albums} альбома` : `Альбом · ${count}`}</b>
+          <span>нажмите на фото, чтобы отредактировать</span>
+        </div>
         <button type="button" onClick={attachments.clearAttachmentDraft}>
           Убрать все
         </button>
@@ -78,7 +129,19 @@ function Several({ items }: { items: DraftAttachment[] }) {
       <div className={css.tiles}>
         {items.map((item) => (
           <div key={item.id} className={css.tile}>
-            <Preview item={item} />
+            {item.kind === "image" ? (
+              <button
+                type="button"
+                title="Редактировать"
+                aria-label="Редактировать"
+                disabled={!item.editable}
+                onClick={() => onEdit(item.id)}
+              >
+                <Preview item={item} />
+              </button>
+            ) : (
+              <Preview item={item} />
+            )}
             <button
               type="button"
               className={css.remove}
