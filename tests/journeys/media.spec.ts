@@ -21,7 +21,7 @@ async function record(page: Page, name: string, clock: string) {
   await page.mouse.up()
 }
 
-test("an album, a document, a voice note and a round video arrive once, though the network and the page go", async ({
+test("albums, a document, a voice note, a round video and a photo for one view arrive once, though the network and the page go", async ({
   browser,
   baseURL,
   person,
@@ -71,5 +71,14 @@ test("an album, a document, a voice note and a round video arrive once, though t
     await page.getByText(other).click()
     await expectAll(page)
   }
+
+  await attach(second, "Галерея", [photo])
+  await second.getByTitle("Один просмотр").click()
+  await expect(second.getByText("Фото · один просмотр")).toBeVisible()
+  await button(second, "Отправить").click()
+  await list(boris).getByText("Один просмотр · нажмите, чтобы открыть").click()
+  await expect(boris.getByRole("dialog", { name: "Один просмотр" }).locator("img")).toBeVisible()
+  await button(boris, "Закрыть").click()
+  for (const page of [boris, second]) await expect(rows(page).last().getByText("Открыто")).toBeVisible()
   await context.close()
 })
