@@ -2,13 +2,13 @@ import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
 import { firstScreenSize } from "./scripts/first-screen.ts"
 import { lazyScreens } from "./scripts/lazy-screens.ts"
-import { publicFiles, startPage } from "./scripts/site.ts"
+import { publicFiles, segmenterFiles, startPage } from "./scripts/site.ts"
 
 export default defineConfig({
   root: "client",
   publicDir: "../public",
   envDir: "..",
-  plugins: [react(), startPage(), publicFiles(), firstScreenSize(), lazyScreens()],
+  plugins: [react(), startPage(), publicFiles(), segmenterFiles(), firstScreenSize(), lazyScreens()],
   resolve: { tsconfigPaths: true },
   build: {
     outDir: process.env.VM_OUT_DIR ?? "../dist",

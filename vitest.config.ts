@@ -3,6 +3,7 @@ import react from "@vitejs/plugin-react"
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
 import { findChromium } from "./scripts/chromium.mjs"
+import { segmenterFiles } from "./scripts/site.ts"
 
 function freePort(): Promise<number> {
   return new Promise((resolve, reject) => {
@@ -47,7 +48,7 @@ export default defineConfig(async () => {
         },
         {
           extends: true as const,
-          plugins: [react()],
+          plugins: [react(), segmenterFiles()],
           // A dependency found late reloads the page in the middle of a test.
           optimizeDeps: {
             include: [
@@ -62,6 +63,7 @@ export default defineConfig(async () => {
               "socket.io-client",
               "idb",
               "@capacitor/core",
+              "@mediapipe/tasks-vision",
             ],
           },
           test: {

@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto"
-import { existsSync } from "node:fs"
+import { createReadStream, existsSync } from "node:fs"
 import { cp, readdir, readFile, writeFile } from "node:fs/promises"
-import { join, relative, resolve, sep } from "node:path"
+import { dirname, join, relative, resolve, sep } from "node:path"
+import { fileURLToPath } from "node:url"
 import { build, type Connect, loadEnv, type Plugin, type Rolldown } from "vite"
 
 const PUBLIC = resolve(import.meta.dirname, "../public")
@@ -74,7 +75,7 @@ async function keptFiles(site: string) {
   const urls = files.map((file) => relative(site, file).replaceAll(sep, "/")).filter((url) => KEPT.test(url))
   return Promise.all(
     urls
-      .filter((url) => !WORKERS.test(url))
+      .filter((url) => !WORKERS.test(url) && !url.startsWith("ml/"))
       .sort()
       .map(async (url) => {
         // Built files carry a hash of their content in the name.
@@ -126,6 +127,31 @@ export function publicFiles(): Plugin {
       }
       // A script that can't be built must not end the server.
       server.middlewares.use((...args) => void Promise.resolve(serve(...args)).catch(args[2]))
+    },
+  }
+}
+
+/** Finds people in pictures; what it needs beside the client, most of it 11 MB large. */
+const SEGMENTER = ["vision_wasm_internal.js", "vision_wasm_internal.wasm"]
+
+export function segmenterFiles(): Plugin {
+  const folder = dirname(fileURLToPath(import.meta.resolve("@mediapipe/tasks-vision/vision_wasm_internal.js")))
+  let outDir = ""
+  return {
+    name: "segmenter-files",
+    configResolved(config) {
+      outDir = resolve(config.root, config.build.outDir)
+    },
+    async writeBundle() {
+      for (const name of SEGMENTER) await cp(join(folder, name), join(outDir, "ml", name))
+    },
+    configureServer(server) {
+      server.middlewares.use("/ml", (request, response, next) => {
+        const name = SEGMENTER.find((one) => request.url?.split("?")[0] === `/${one}`)
+        if (!name) return next()
+        response.setHeader("Content-Type", name.endsWith(".js") ? "text/javascript" : "application/wasm")
+        createReadStream(join(folder, name)).pipe(response)
+      })
     },
   }
 }
