@@ -1,6 +1,8 @@
 import { expect, test } from "../harness/page.ts"
 
-test("stickers go out from the panel; a new pack is added by a friend through its link", async ({ person }) => {
+test("stickers go out from the panel; a new pack, with a person cut out of a photo, is added by a friend through its link", async ({
+  person,
+}) => {
   const [{ page: anna }, { page: boris, user }] = await Promise.all([person("Анна Соколова"), person("Борис Ли")])
   await anna.context().grantPermissions(["clipboard-read", "clipboard-write"])
   await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
@@ -24,6 +26,11 @@ test("stickers go out from the panel; a new pack is added by a friend through it
   // Any pictures will do.
   await pack.getByLabel("Добавить").setInputFiles(["public/logo-mark-256.png", "public/stickers/cool.webp"])
   await expect(pack.getByText("2 стикера")).toBeVisible()
+  await pack.getByLabel("Из фото").setInputFiles("tests/fakes/person.jpg")
+  const cut = anna.getByRole("dialog", { name: "Стикер из фото" })
+  await expect(cut.getByRole("img", { name: "Вырезанный стикер" })).toBeVisible()
+  await cut.getByRole("button", { name: "Добавить" }).click()
+  await expect(pack.getByText("3 стикера")).toBeVisible()
   await pack.getByText("Скопировать ссылку на набор").click()
   await expect(anna.getByText("Ссылка на набор скопирована")).toBeVisible()
   const link = await anna.evaluate(() => navigator.clipboard.readText())

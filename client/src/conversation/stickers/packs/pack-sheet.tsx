@@ -1,5 +1,6 @@
 import type { StickerPack, StickerPackReply } from "@contract/stickers.ts"
 import { type ChangeEvent, type FormEvent, useEffect, useState } from "react"
+import { blurErrorText, canSegment } from "@/calls/shared/segmenter.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import type { PackTarget } from "@/core/base/window-events.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
@@ -65,6 +66,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
   const path = `/api/stickers/packs/${id}`
   const [job, setJob] = useState<Job>()
   const [renaming, setRenaming] = useState(false)
+  const [person, setPerson] = useState<File | null>(null)
   const once = useOneEffect()
   const toast = useToast()
   const [start, busy] = useAction(async (next: Job, work: () => Promise<void>) => {
@@ -98,6 +100,18 @@ function Pack({ pack, onChange, onClose }: PackProps) {
       )
       keep(reply.pack)
     }
+  }
+  const cutOut = async (photo: File) => {
+    const { cutoutPerson } = await import("../cutout.ts")
+    const cut = await cutoutPerson(photo).catch((cause: Error) => {
+      throw /найден|открыть/.test(cause.message) ? cause : new Error(blurErrorText(cause, "вырезанием фона"), { cause })
+    })
+    setPerson(new File([cut], "person.png", { type: cut.type }))
+  }
+  const addPerson = async (cut: File) => {
+    setPerson(null)
+    // Else the photo would have to be cut again.
+    if (!(await start("upload", () => upload([cut])))) setPerson(cut)
   }
   const copyLink = async () => {
     if (await copyToClipboard(`${getShareBase() || location.origin}/addstickers/${slug}`)) {
@@ -170,6 +184,16 @@ function Pack({ pack, onChange, onClose }: PackProps) {
             onPick={(files) => void start("upload", () => upload(files))}
           />
         )}
+        {mine && !REVIEW_MODE && canSegment() && (
+          <PickCell
+            icon="user"
+            label="Из фото"
+            title="Вырезать человека из фото"
+            busy={running === "cut"}
+            disabled={busy}
+            onPick={([photo]) => photo && void start("cut", () => cutOut(photo))}
+          />
+        )}
       </div>
       {mine && (
         <p className={css.note}>
@@ -201,6 +225,9 @@ function Pack({ pack, onChange, onClose }: PackProps) {
           />
         )}
       </div>
+      {person && (
+        <PersonPreview picture={person} onClose={() => setPerson(null)} onAdd={() => void addPerson(person)} />
+      )}
       {renaming && (
         <RenameSheet
           name={name}
@@ -243,6 +270,34 @@ function PickCell({ icon, label, title = label, multiple, busy, disabled, onPick
       {busy ? <Spinner size={22} /> : <Icon name={icon} size={22} />}
       {label}
     </label>
+  )
+}
+
+interface PreviewProps {
+  picture: File
+  onClose: () => void
+  onAdd: () => void
+}
+
+function PersonPreview({ picture, onClose, onAdd }: PreviewProps) {
+  const [url, setUrl] = useState<string>()
+  useEffect(() => {
+    const made = URL.createObjectURL(picture)
+    setUrl(made)
+    return () => URL.revokeObjectURL(made)
+  }, [picture])
+  return (
+    <Sheet open onClose={onClose} title="Стикер из фото">
+      <img className={css.person} src={url} alt="Вырезанный стикер" />
+      <div className={css.choice}>
+        <button type="button" className="btn ghost" onClick={onClose}>
+          Отмена
+        </button>
+        <button type="button" className="btn primary" onClick={onAdd}>
+          Добавить
+        </button>
+      </div>
+    </Sheet>
   )
 }
 
