@@ -5,9 +5,17 @@ import type { Sealed } from "./common.ts"
 import type { LiveEvents } from "./live.ts"
 import type { MessageEvents } from "./message.ts"
 import type { P2pEvents } from "./p2p.ts"
+import type { ScheduledEvents } from "./scheduled.ts"
 
 /** What the service sends on the socket, by event name. Each family declares its own in its file. */
-export interface SocketEvents extends ChatEvents, MessageEvents, LiveEvents, SessionEvents, CallEvents, P2pEvents {
+export interface SocketEvents
+  extends ChatEvents,
+    MessageEvents,
+    LiveEvents,
+    SessionEvents,
+    CallEvents,
+    P2pEvents,
+    ScheduledEvents {
   "vlm:updated": { reason?: string }
   notice: { text?: string }
 }

@@ -98,7 +98,10 @@ export const PhotoEditor = lazyScreen(
   () => import("./conversation/editor/photo-editor.tsx").then((m) => m.PhotoEditor),
   { overlay: true },
 )
-export const AutoDeleteSheet = missing<OfChat>()
+export const AutoDeleteSheet = lazyScreen(
+  () => import("./conversation/screen/auto-delete-sheet.tsx").then((m) => m.AutoDeleteSheet),
+  { overlay: true },
+)
 
 // People and groups.
 export const ChatActionsSheet = lazyScreen(

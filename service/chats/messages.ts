@@ -1,10 +1,9 @@
-import type { MessageAtReply, MessageMeta, MessageReply, MessagesReply } from "../../contract/message.ts"
+import type { MessageAtReply, MessageReply, MessagesReply } from "../../contract/message.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { serverTime } from "../base/clock.ts"
 import { badInput, Failure, forbidden } from "../base/failure.ts"
 import { fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
-import { isSealed } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { botHears } from "./bots.ts"
 import {
@@ -12,7 +11,6 @@ import {
   announceChat,
   checkMayWrite,
   type Draft,
-  type Entry,
   keepOwn,
   openChat,
   openMessage,
@@ -20,120 +18,17 @@ import {
   releaseFile,
   removeMessages,
 } from "./chat-ops.ts"
-import type { ChatRecord, MessageRecord } from "./chat-records.ts"
-import { hasRight, isAdmin, may } from "./chat-rights.ts"
+import type { MessageRecord } from "./chat-records.ts"
+import { hasRight, isAdmin } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 import { messageFor } from "./chat-views.ts"
+import { checkRights, checkSealed, isPlain, LONGEST_TEXT, readContent, readFields, readMeta } from "./message-fields.ts"
 import { pollFrom } from "./polls.ts"
 import { checkSize, finishedUpload, largestForm } from "./uploads.ts"
 
 const PAGE = 60
-const LONGEST_TEXT = 20_000
-const LONGEST_CONTENT = 512 * 1024
-/** Of the ids that clients make. */
-const LONGEST_ID = 64
-const LIVE_MINUTES = 24 * 60
-
-/** Bot chats and channels carry plain text; everywhere else only sealed content may reach the server. */
-const isPlain = (chat: ChatRecord) => chat.type === "bot" || chat.type === "channel"
-
-/** The fields of a send, which come as JSON or as the texts of a form. */
-function readFields({ body, form }: Call) {
-  const raw = (name: string): unknown => (form ? (form.get(name) ?? undefined) : body[name])
-  const text = (name: string) => {
-    const value = raw(name)
-    return typeof value === "string" && value !== "" ? value : undefined
-  }
-  const number = (name: string) => {
-    const value = raw(name)
-    return value === undefined || value === null || value === "" ? undefined : Number(value)
-  }
-  const id = (name: string) => {
-    const value = text(name)
-    if (value && value.length > LONGEST_ID) throw badInput(`Слишком длинное поле ${name}`)
-    return value
-  }
-  const flag = (name: string) => [true, "1", "true"].includes(raw(name) as string | boolean)
-  const parsed = (name: string): unknown => {
-    const value = raw(name)
-    if (typeof value !== "string") return value
-    try {
-      return JSON.parse(value)
-    } catch {
-      return undefined
-    }
-  }
-  const file = raw("file")
-  return { text, id, number, flag, parsed, file: file instanceof File ? file : null }
-}
-type Fields = ReturnType<typeof readFields>
-
-function readContent(chat: ChatRecord, fields: Fields, hasFile: boolean) {
-  const type = fields.text("type")
-  const content = fields.text("content") ?? ""
-  if (isPlain(chat)) {
-    if (type !== "text") throw badInput("В этом чате сообщения не шифруются")
-    if (!content.trim() && !hasFile) throw badInput("Пустое сообщение")
-    if (content.length > LONGEST_TEXT) throw badInput("Слишком длинное сообщение")
-    return { type, content } as const
-  }
-  if (type !== "e2e") throw badInput("В этот чат уходят только зашифрованные сообщения")
-  const key_version = fields.number("key_version") ?? 1
-  return { type, content: checkSealed(chat, content, key_version), key_version } as const
-}
-
-function checkSealed(chat: ChatRecord, content: unknown, keyVersion: number): string {
-  if (!isSealed(content)) throw badInput("Пустое сообщение")
-  if (content.length > LONGEST_CONTENT) throw badInput("Слишком длинное сообщение")
-  if (!Number.isInteger(keyVersion) || keyVersion < 1 || keyVersion > chat.key_version) {
-    throw badInput("Неизвестная версия ключа чата")
-  }
-  return content
-}
-
-function checkRights(app: Service, entry: Entry, hasFile: boolean, album: string | undefined) {
-  const { store, chat, me } = entry
-  checkMayWrite(app, entry)
-  if (hasFile && !may(chat, me, "media")) throw forbidden("Отправлять файлы в этой группе могут только администраторы")
-  if (chat.type === "direct" && !chat.saved) {
-    const peerId = store.membersOf(chat.id).find((member) => member !== me)!.user_id
-    if (!app.accounts.users.get(peerId)) throw new Failure(410, "Собеседник удалил свой аккаунт")
-  }
-  if (chat.type !== "group" || !chat.slow_sec || isAdmin(me)) return
-  const own = store.lineOf(chat.id).findLast((message) => message.sender_id === me.user_id && message.type !== "system")
-  // The photos of one album are one thing said.
-  if (!own || (album && own.meta.album === album)) return
-  const wait = chat.slow_sec - Math.floor((app.clock.now() - Date.parse(`${own.created_at.replace(" ", "T")}Z`)) / 1000)
-  if (wait > 0) {
-    throw new Failure(429, `Медленный режим: следующее сообщение — через ${wait} с`, "SLOW_MODE")
-  }
-}
 
 const kindOf = (mime: string) => /^(image|video)\//.exec(mime)?.[1] ?? "file"
-
-function readMeta(entry: Entry, fields: Fields, clientId: string | undefined, now: number): MessageMeta {
-  const { store, chat, me } = entry
-  const meta: MessageMeta = {}
-  if (clientId) meta.client_id = clientId
-  const album = fields.id("album")
-  if (album) Object.assign(meta, { album, album_i: fields.number("album_i") || 0 })
-  const once = fields.text("once")
-  if ((once === "image" || once === "video") && !album && !isPlain(chat)) meta.once = once
-  if (fields.flag("ephemeral") && !chat.saved && !meta.once && !isPlain(chat)) meta.ephemeral = true
-  if (fields.flag("silent")) meta.silent = true
-  const from = fields.text("forward_from")
-  if (from) meta.forward = { from: from.slice(0, 128) }
-  if (chat.type === "group") {
-    const given = fields.parsed("mentions")
-    const mentions = Array.isArray(given) ? given.map(Number).filter((id) => store.member(chat.id, id)) : []
-    if (mentions.length) meta.mentions = [...new Set(mentions)]
-    if (fields.flag("mention_all") && isAdmin(me)) meta.mention_all = true
-  }
-  const live = fields.parsed("live") as { minutes?: unknown } | undefined
-  const minutes = Number(live?.minutes)
-  if (minutes > 0 && minutes <= LIVE_MINUTES) meta.live = { minutes, until: serverTime(now + minutes * 60_000) }
-  return meta
-}
 
 export function messages(app: Service) {
   const { http, clock, state } = app

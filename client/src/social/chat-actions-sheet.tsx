@@ -103,7 +103,7 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
     return <ShareSheet url={link} title={name} text={text} onClose={onClose} />
   }
   if (inner === "folders" && FolderPicker) return <FolderPicker chat={chat} onClose={onClose} />
-  if (inner === "ttl" && AutoDeleteSheet) return <AutoDeleteSheet chat={chat} onClose={onClose} />
+  if (inner === "ttl") return <AutoDeleteSheet chat={chat} onClose={onClose} />
   if (inner === "report" && ReportSheet) {
     return <ReportSheet target={reportTargetForChat(chat, [], myId)} onClose={onClose} />
   }
@@ -216,7 +216,7 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
               onClick={() => setInner("folders")}
             />
           )}
-          {AutoDeleteSheet && canSetTtl(chat) && (
+          {canSetTtl(chat) && (
             <Row
               icon="timer"
               title="Автоудаление сообщений"
@@ -224,7 +224,7 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
               onClick={() => setInner("ttl")}
             />
           )}
-          {AutoDeleteSheet && !canSetTtl(chat) && ttl_sec ? (
+          {!canSetTtl(chat) && ttl_sec ? (
             <Row
               icon="timer"
               title="Автоудаление включено"

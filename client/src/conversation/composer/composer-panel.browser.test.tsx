@@ -17,10 +17,22 @@ const question = { id: 7, sender_id: 2, meta: {}, payload: { t: "text", text: "�
 
 async function open() {
   const sent: [text: string, options: SendOptions][] = []
-  const engine = createStore(() => ({ messages: [question], loading: false, loadError: false, gate: null }))
+  const engine = createStore(() => ({
+    messages: [question],
+    scheduled: [],
+    loading: false,
+    loadError: false,
+    gate: null,
+  }))
   const sendText = async (text: string, options: SendOptions) => void sent.push([text, options])
   const conversation = { ...engine, chatId: chat.id, sendText } as unknown as Conversation
-  const state = { user: { id: 1 }, chats: [chat], typingMap: { 5: { 1: "Я", 2: "Борис" } }, emit() {} }
+  const state = {
+    user: { id: 1 },
+    chats: [chat],
+    typingMap: { 5: { 1: "Я", 2: "Борис" } },
+    emit() {},
+    on: () => () => {},
+  }
   const app = createStore(() => state) as unknown as AppStore
   const screen = createOpenScreen({ app, chat, conversation, toast() {}, atBottom: { current: true } })
   const page = await render(

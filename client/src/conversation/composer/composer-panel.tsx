@@ -6,6 +6,7 @@ import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import type { ChatFlags } from "../model/chat-flags.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
+import { sendLater } from "../model/send-later.ts"
 import { canInChat } from "../shared/chat-rights.ts"
 import { filesOf } from "../shared/files-of.ts"
 import { typingNames } from "../shared/typing-names.ts"
@@ -17,6 +18,8 @@ import { useAttachments, useComposer, useRecorder } from "./composer-state.ts"
 import { RecordButton, RecordingBar, useKeptRecording } from "./recording-bar.tsx"
 import { ReplyStrip } from "./reply-strip.tsx"
 import { RoundVideoRecorder } from "./round-video-recorder.tsx"
+import { ScheduledStrip } from "./scheduled-strip.tsx"
+import { SendLaterSheet } from "./send-later-sheet.tsx"
 import { TextPickBar } from "./text-pick-bar.tsx"
 import { UploadStrip } from "./upload-strip.tsx"
 
@@ -53,6 +56,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
   return (
     <div className={css.panel}>
       <TypingLine />
+      <ScheduledStrip />
       <AttachmentStrip />
       <ReplyStrip />
       <TextPickBar />
@@ -179,6 +183,12 @@ function LastButton() {
 }
 
 function SendButton({ isBlank }: { isBlank: boolean }) {
+  const screen = useOpenScreen()
+  const [isLater, setLater] = useState(false)
+  const pickTime = async (date: Date) => {
+    await sendLater(screen, date)
+    setLater(false)
+  }
   const { isBot } = useChatFlags()
   const editing = useComposer(({ edited }) => edited !== null)
   const [menuOpen, setMenuOpen] = useState(false)
@@ -206,13 +216,15 @@ function SendButton({ isBlank }: { isBlank: boolean }) {
       >
         <Icon name={editing ? "check" : "send"} size={20} />
       </button>
-      {menuOpen && hasMenu && <SendMenu onClose={() => setMenuOpen(false)} />}
+      {menuOpen && hasMenu && <SendMenu onClose={() => setMenuOpen(false)} onLater={() => setLater(true)} />}
+      {isLater && <SendLaterSheet onClose={() => setLater(false)} onPick={pickTime} />}
     </div>
   )
 }
 
-function SendMenu({ onClose }: { onClose: () => void }) {
+function SendMenu({ onClose, onLater }: { onClose: () => void; onLater: () => void }) {
   const { attachments } = useOpenScreen()
+  const { isChannel } = useChatFlags()
   const menu = useRef<HTMLDivElement>(null)
   useDismiss(LEVELS.menu, onClose)
   const sendSilently = () => {
@@ -227,6 +239,19 @@ function SendMenu({ onClose }: { onClose: () => void }) {
           <Icon name="bellOff" size={18} />
           Отправить без звука
         </button>
+        {!isChannel && (
+          <button
+            type="button"
+            role="menuitem"
+            onClick={() => {
+              onClose()
+              onLater()
+            }}
+          >
+            <Icon name="clock" size={18} />
+            Отправить позже
+          </button>
+        )}
       </div>
     </>
   )

@@ -1,4 +1,5 @@
 import type { Message, PostAccess } from "@contract/message.ts"
+import type { ScheduledMessage } from "@contract/scheduled.ts"
 import type { StoreApi } from "zustand/vanilla"
 import { latest } from "@/core/base/async.ts"
 import { listen } from "@/core/base/window-events.ts"
@@ -10,6 +11,7 @@ import type {
   LinkPreview,
   LocationPayload,
   MediaKind,
+  MessagePayload,
   MoneyPayload,
   PollPayload,
   ReplyQuote,
@@ -24,6 +26,7 @@ import { type OpenChatOptions, openChat } from "./open-chat.ts"
 import { MESSAGE_GONE } from "./outbox.ts"
 import { createPlainSending } from "./plain-sending.ts"
 import { createReadMarks } from "./read-marks.ts"
+import { createScheduled } from "./scheduled.ts"
 import { createSealedSend } from "./sealed-send.ts"
 import { createSending } from "./sending.ts"
 import { createUploads } from "./uploads.ts"
@@ -43,6 +46,8 @@ export interface ConversationState {
   hasMore: boolean
   /** 0 to 1 while a file is on its way; below 0.3 it is being prepared. */
   progress: number | null
+  /** What the service sends later, earliest first. */
+  scheduled: ScheduledMessage[]
   /** None in bot chats and channels, or while it is not known. */
   chatKey: ChatKey | null
 }
@@ -170,6 +175,12 @@ export interface ConversationActions {
   /** Never fails: the money has moved already. */
   sendPayment(payment: Omit<MoneyPayload, "t" | "note"> & { note?: string }): Promise<void>
   sendGiveaway(giveaway: Omit<GiveawayPayload, "t">): Promise<void>
+  schedPayload(message: ScheduledMessage): MessagePayload
+  /** With the same `sendId` again it is not scheduled twice. */
+  scheduleText(text: string, date: Date, options?: SendOptions): Promise<ScheduledMessage>
+  scheduleFile(file: File, date: Date, options?: SendOptions): Promise<ScheduledMessage>
+  cancelScheduled(id: number): Promise<void>
+  sendScheduledNow(id: number): Promise<void>
   editMessage(message: ChatMessage, text: string): Promise<void>
   /** A new failure is marked on the message. */
   retryMessage(message: ChatMessage): Promise<void>
@@ -198,6 +209,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
   const uploads = createUploads(chat)
   const sealed = createSealedSend(chat, keys)
   const sending = createSending(chat, sealed, uploads)
+  const later = createScheduled(chat, keys, sealed, uploads)
   const plain = createPlainSending(chat, uploads)
   const begin = latest()
   let stops: (() => void)[] = []
@@ -206,6 +218,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
     const isWanted = begin()
     store.setState({ loading: true })
     const newest = history.catchUp()
+    void later.load()
     await keys.open()
     await history.showKept()
     await sealed.restoreWaiting()
@@ -220,6 +233,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
   const actions: ConversationActions = {
     async reload() {
       if (store.getState().loading) return false
+      void later.load()
       const loaded = await history.catchUp()
       if (loaded) marks.markSeen()
       else history.markOffline()
@@ -233,6 +247,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
     ...marks,
     ...createMessageActions(chat, keys),
     ...sending,
+    ...later.actions,
     setTopic: sealed.setTopic,
     removeLocal: sealed.removeLocal,
     cancelUploads: uploads.cancelUploads,
@@ -265,6 +280,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
         if (row.sender_id !== chat.app().user.id) marks.markSeen()
       }),
       removeExpired(chat),
+      options.app.getState().on("scheduled:changed", ({ chat_id }) => void (chat_id === chat.id && later.load())),
       store.subscribe((state, old) => {
         // What came from the cache needs no writing.
         if (state.messages !== old.messages && !state.loading) cache.save()

@@ -8,21 +8,18 @@ import { prepareMedia } from "../shared/prepare-media.ts"
 import { makeVideoThumb, type ReencodeOptions } from "../shared/videos.ts"
 import { type OutboxItem, outboxFile } from "./outbox-store.ts"
 
-/** Makes of a picked photo or video what is sent, most often a smaller one. What can't be sent is refused for good. */
-export async function makeReady(
-  item: OutboxItem,
-  picked: Blob,
-  key: ChatKey,
+/** What is sent of a picked file, most often a smaller one, and what its message says of it. */
+export async function prepareFile(
+  file: File,
+  old: Pick<MediaPayload, "text"> & Partial<MediaPayload>,
+  path: string,
   options: ReencodeOptions,
-): Promise<OutboxItem> {
-  const { content = "" } = item.fields ?? {}
-  const old = decryptPayload<MediaPayload>(key, content)
-  const file = new File([picked], old.name, { type: picked.type })
+): Promise<{ blob: Blob; payload: MediaPayload }> {
   const media = await prepareMedia(file, options)
   // What this browser can't open would go out as a file, and stay.
   if (old.once && media.kind === "file") throw new ApiError("Не удалось открыть картинку", { status: 415 })
-  await checkFileSize(`/api/chats/${item.chat_id}/messages`, media.blob.size)
   const { blob, mime, kind, name } = media
+  await checkFileSize(path, blob.size)
   const video = kind === "video" ? await makeVideoThumb(file) : {}
   // A look at it would be a second view.
   const thumb = old.once ? undefined : kind === "image" ? ((await makeImageThumb(file)) ?? undefined) : video.thumb
@@ -38,11 +35,24 @@ export async function makeReady(
     duration_ms: old.duration_ms ?? video.duration_ms,
     thumb,
   }
+  return { blob, payload }
+}
+
+/** Makes of a picked photo or video what is sent. What can't be sent is refused for good. */
+export async function makeReady(
+  item: OutboxItem,
+  picked: Blob,
+  key: ChatKey,
+  options: ReencodeOptions,
+): Promise<OutboxItem> {
+  const old = decryptPayload<MediaPayload>(key, item.fields?.content ?? "")
+  const file = new File([picked], old.name, { type: picked.type })
+  const { blob, payload } = await prepareFile(file, old, `/api/chats/${item.chat_id}/messages`, options)
   const version = String(Math.max(key.version, 1))
   // A large file takes its time to seal.
   const isSealed = blob === file && item.fields?.key_version === version
   const sealed = (isSealed && (await outboxFile(item))) || (await sealFile(key, blob, options.signal))
   options.signal?.throwIfAborted()
   const fields = { ...item.fields, content: encryptPayload(key, payload), key_version: version }
-  return { ...item, raw: undefined, fields, file: sealed, mime, plain: blob }
+  return { ...item, raw: undefined, fields, file: sealed, mime: payload.mime, plain: blob }
 }

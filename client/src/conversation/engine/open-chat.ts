@@ -48,6 +48,7 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
     gate: null,
     hasMore: false,
     progress: null,
+    scheduled: [],
     chatKey: null,
   }))
   const notes = new Set<Edit[]>()

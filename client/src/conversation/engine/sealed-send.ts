@@ -199,6 +199,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     upload ? withClaim(clientId, () => attempt(clientId, upload)) : attempt(clientId)
 
   return {
+    getTopic: () => topic,
     setTopic(id: number | null) {
       topic = id
     },

@@ -61,6 +61,8 @@ export interface Composer extends StoreApi<ComposerState> {
   replyOptions(): Pick<SendOptions, "replyToId" | "replyPreview">
   /** The same; what is sent next answers nothing. */
   takeReply(): Pick<SendOptions, "replyToId" | "replyPreview">
+  /** What is written now. It stays in the field. */
+  readWords(): Omit<Words, "access" | "sendId">
   /** Empties the field. They come back with the next start, unless they were sealed or dropped by then. */
   takeWords(): Words
   /** They have arrived. */
@@ -236,6 +238,11 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     return options
   }
 
+  const readWords = () => {
+    const { text, replyTarget } = get()
+    return { ...replyOptions(), caption: text.trim(), mentions: mentionsFor(text, replyTarget) }
+  }
+
   const takePostAccess = () => {
     const { access } = get()
     const { type, adult } = chat()
@@ -270,19 +277,13 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     changeComposerText,
     replyOptions,
     takeReply,
+    readWords,
     takePostAccess,
     checkSlowMode,
     focusSoon,
 
     takeWords() {
-      const { text, replyTarget } = get()
-      const words = {
-        ...replyOptions(),
-        caption: text.trim(),
-        mentions: mentionsFor(text, replyTarget),
-        access: takePostAccess(),
-        sendId: newSendId(),
-      }
+      const words = { ...readWords(), access: takePostAccess(), sendId: newSendId() }
       stopTyping()
       if (words.caption) keepUnsent(chatId, unsentOf(words))
       change({ text: "", replyTarget: null })

@@ -6,7 +6,7 @@ import type { Point } from "@/core/ui/gestures.ts"
 import type { HistoryWalk } from "../engine/conversation.ts"
 import { captionOf } from "../shared/copy-text.ts"
 import type { MediaBox } from "../shared/media-box.ts"
-import { type ChatMessage, hasServerId } from "../shared/message.ts"
+import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
 import type { MessageId, OpenScreen } from "./open-screen.ts"
 
 /** What the menu was opened on. */
@@ -41,6 +41,8 @@ export interface ToolsState {
   viewer: MediaBox | null
   /** The messages that are chosen for a common action, by id; null while nothing is being chosen. */
   selected: Selected | null
+  /** The person chooses when to be reminded of it. */
+  reminding: ServerChatMessage | null
   /** What is looked for in the chat; null while nothing is. */
   search: string | null
   /** The person chooses a chat for them. */
@@ -94,6 +96,7 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
     viewer: null,
     selected: null,
     search: null,
+    reminding: null,
     forwarding: null,
   }))
   const { getState: get, setState: set } = store

@@ -1,4 +1,5 @@
 import { htmlToPlain } from "@/core/links/links.ts"
+import { hasPosition, mapLinks } from "./map-links.ts"
 import type { ChatMessage } from "./message.ts"
 
 const lines = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join("\n")
@@ -14,12 +15,9 @@ export function plainRendering({ payload, meta }: Pick<ChatMessage, "payload"> &
       return `🧧 Раздача ${payload.total} USDT VLM`
     case "poll":
       return lines(`📊 ${payload.q}`, ...payload.options.map((option) => `• ${option}`))
-    case "live":
     case "location": {
-      const { lat, lon, title } = payload
-      const hasPoint = lat !== undefined && lon !== undefined
-      const map = `https://www.openstreetmap.org/?mlat=${lat}&mlon=${lon}#map=16/${lat}/${lon}`
-      return lines(`📍 ${title || "Геопозиция"}`, hasPoint && map)
+      const map = hasPosition(payload) ? mapLinks(payload).find(({ id }) => id === "osm") : undefined
+      return lines(`📍 ${payload.title || "Геопозиция"}`, map?.href)
     }
     case "contact":
       return lines(`👤 ${payload.name}${payload.username ? ` @${payload.username}` : ""}`, payload.phone)

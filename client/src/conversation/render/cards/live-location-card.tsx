@@ -2,10 +2,10 @@ import { useEffect, useReducer, useSyncExternalStore } from "react"
 import { formatTime, parseServerTime } from "@/core/base/dates.ts"
 import { isSharingLiveHere, stopLiveLocation, subscribeLiveSharing } from "@/core/chats/live-location.ts"
 import { type ChatKey, decryptPayload } from "@/core/vault/chat-keys.ts"
+import { hasPosition } from "../../shared/map-links.ts"
 import { type ChatMessage, hasServerId, type LocationPayload } from "../../shared/message.ts"
 import css from "./cards.module.css"
 import { LocationCard } from "./location-card.tsx"
-import { hasPosition } from "./map-links.ts"
 
 const REDRAW_MS = 15_000
 

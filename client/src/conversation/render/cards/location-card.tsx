@@ -2,9 +2,9 @@ import { type ReactNode, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { copyToClipboard } from "@/core/links/links.ts"
 import { Icon, Row, Sheet } from "@/core/ui/kit.ts"
+import { hasPosition, mapLinks } from "../../shared/map-links.ts"
 import type { LocationPayload } from "../../shared/message.ts"
 import css from "./cards.module.css"
-import { hasPosition, mapLinks } from "./map-links.ts"
 
 interface Props {
   payload: LocationPayload

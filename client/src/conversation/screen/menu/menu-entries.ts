@@ -56,7 +56,10 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   }
   if (hasServerId(message) && hasField) add("reply", "Ответить", () => composer.startReply(message))
   if (canForward(message)) add("forward", "Переслать", () => tools.setState({ forwarding: [message] }))
-  if (hasServerId(message)) add("checks", "Выбрать", () => toggleSelected(tools, message))
+  if (hasServerId(message)) {
+    add("checks", "Выбрать", () => toggleSelected(tools, message))
+    add("bell", "Напомнить", () => tools.setState({ reminding: message }))
+  }
   if (text) {
     add("copy", isText ? "Копировать" : "Копировать подпись", () => copy(screen, text, "Текст скопирован"))
     add("type", "Выделить текст", () => rows.setState({ textPick: message.id }))

@@ -48,7 +48,7 @@ const labels = (msg: ChatMessage, chat: Partial<Chat> = {}, more = {}) =>
   )
 
 const admin = { my_role: "admin" } as const
-const CHOOSE = ["Переслать", "Выбрать"]
+const CHOOSE = ["Переслать", "Выбрать", "Напомнить"]
 const TEXT = ["Копировать", "Выделить текст"]
 const FOREIGN = [...TEXT, "Перевести"]
 const group = { type: "group" } as const
@@ -94,6 +94,7 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
       `Прочитано 5 мая в ${formatTime(read[0]!.read_at)}`,
       "Ответить",
       "Выбрать",
+      "Напомнить",
       "Закрепить",
       "Удалить у меня",
       "Удалить у всех",

@@ -14,6 +14,7 @@ import { type MenuEntry, menuEntries } from "./menu-entries.ts"
 import { type MenuPlace, placeMenu } from "./menu-place.ts"
 import css from "./message-menu.module.css"
 import { PeopleSheet } from "./people-sheet.tsx"
+import { RemindSheet } from "./remind-sheet.tsx"
 
 const QUICK_REACTIONS = ["👍", "❤️", "🔥", "😂", "😮", "😢", "👎", "🙏", "🦎", "🪙"]
 
@@ -22,9 +23,11 @@ export function MessageMenu() {
   const { tools } = useOpenScreen()
   const menu = useStore(tools, (state) => state.menu)
   const people = useStore(tools, (state) => state.people)
+  const reminding = useStore(tools, (state) => state.reminding)
   return (
     <>
       {menu && <OpenMenu target={menu} />}
+      {reminding && <RemindSheet message={reminding} />}
       {people && <PeopleSheet {...people} />}
       <ReactionBursts />
     </>

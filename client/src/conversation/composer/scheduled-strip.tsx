@@ -1,0 +1,71 @@
+import type { ScheduledMessage } from "@contract/scheduled.ts"
+import { useEffect, useState } from "react"
+import { pluralRu } from "@/core/base/format.ts"
+import { Icon } from "@/core/ui/kit.ts"
+import { useMessages, useOpenScreen } from "../model/open-screen.ts"
+import { sendTimeLabel } from "../shared/send-time.ts"
+import { useComposer } from "./composer-state.ts"
+import { ScheduledList } from "./scheduled-list.tsx"
+import css from "./scheduled-strip.module.css"
+
+/** Tells what waits for its time, and leads to it. */
+export function ScheduledStrip() {
+  const { app, chatId, conversation, composer, list: place, toast } = useOpenScreen()
+  const list = useMessages((state) => state.scheduled)
+  const editing = useComposer(({ edited }) => edited !== null)
+  const [isOpen, setOpen] = useState(false)
+  useEffect(
+    () =>
+      app.getState().on("scheduled:changed", ({ chat_id, failed, reason }) => {
+        if (chat_id !== chatId || !failed) return
+        toast(`Отложенное сообщение не отправлено${reason ? `: ${reason}` : ""}`, "error")
+      }),
+    [app, chatId, toast],
+  )
+
+  const close = () => setOpen(false)
+  const closeLast = () => conversation.getState().scheduled.length === 0 && close()
+  const sendNow = async ({ id }: ScheduledMessage) => {
+    place.followBottom()
+    await conversation.sendScheduledNow(id)
+    toast("Отправлено", "success")
+    closeLast()
+  }
+  const cancel = async ({ id }: ScheduledMessage) => {
+    await conversation.cancelScheduled(id)
+    toast("Отправка отменена")
+    closeLast()
+  }
+  const edit = async (message: ScheduledMessage) => {
+    const { text: words } = conversation.schedPayload(message)
+    await conversation.cancelScheduled(message.id)
+    close()
+    const { text } = composer.getState()
+    composer.changeComposerText([text, words].filter(Boolean).join("\n"))
+    composer.focusSoon()
+    toast("Отправка отменена — текст в поле ввода")
+  }
+  return (
+    <>
+      {list.length > 0 && !editing && (
+        <button type="button" className={css.strip} onClick={() => setOpen(true)}>
+          <Icon name="clock" size={17} />
+          <span>
+            {pluralRu(list.length, "отложенное сообщение", "отложенных сообщения", "отложенных сообщений")} · ближайшее{" "}
+            {sendTimeLabel(new Date(list[0]!.send_at))}
+          </span>
+        </button>
+      )}
+      {isOpen && (
+        <ScheduledList
+          list={list}
+          payloadOf={conversation.schedPayload}
+          onClose={close}
+          onSendNow={sendNow}
+          onEdit={edit}
+          onCancel={cancel}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,41 @@
+import type { ScheduledMessage } from "@contract/scheduled.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
+import { sendTimeLabel } from "../shared/send-time.ts"
+import { chatMemory } from "./chat-memory.ts"
+import type { OpenScreen } from "./open-screen.ts"
+
+/** Of each chat, until the page goes: after a lost answer the same message is not scheduled twice. */
+const effects = chatMemory(oneEffect)
+
+/** Hands what is written and chosen to the service, for that time. It stays in the message field until it is taken. */
+export async function sendLater(screen: OpenScreen, date: Date): Promise<void> {
+  const { chatId, chat, conversation, composer, attachments, toast } = screen
+  const { items, once } = attachments.getState()
+  if (once && items.length === 1 && !chat().saved) {
+    throw new Error("Фото и видео на один просмотр отправляются сразу — выключите «1», чтобы отложить")
+  }
+  const effect = effects(chatId)
+  const { caption, mentions, ...reply } = composer.readWords()
+  const clearField = () => {
+    // The person may have gone on writing meanwhile.
+    if (composer.readWords().caption === caption) composer.dropWords(composer.takeWords())
+  }
+
+  let scheduled: ScheduledMessage | undefined
+  if (items.length === 0) {
+    scheduled = await effect([caption, reply.replyToId], (sendId) =>
+      conversation.scheduleText(caption, date, { ...reply, mentions, sendId }),
+    )
+    clearField()
+  }
+  for (const [index, { id, file }] of items.entries()) {
+    const words = index === 0 ? { caption, mentions } : {}
+    scheduled = await effect([id, words], (sendId) =>
+      conversation.scheduleFile(file, date, { ...reply, ...words, sendId }),
+    )
+    // Chosen again after a failure of the next one, it would go out twice.
+    attachments.removeDraftItem(id)
+    if (index === 0) clearField()
+  }
+  if (scheduled) toast(`Отправится ${sendTimeLabel(new Date(scheduled.send_at))}`, "success")
+}

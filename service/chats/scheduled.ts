@@ -1,0 +1,140 @@
+import type { MessageReply } from "../../contract/message.ts"
+import type { ScheduledListReply, ScheduledMessage, ScheduledReply } from "../../contract/scheduled.ts"
+import { badInput, Failure, notFound } from "../base/failure.ts"
+import { dropFile, keepFile } from "../base/files.ts"
+import type { Call } from "../base/http.ts"
+import type { Service } from "../base/service.ts"
+import { type Draft, openChat, postMessage } from "./chat-ops.ts"
+import type { MessageRecord } from "./chat-records.ts"
+import { chatStore } from "./chat-store.ts"
+import { messageFor } from "./chat-views.ts"
+import { checkRights, checkSealed, isPlain, readFields, readMeta } from "./message-fields.ts"
+import { checkSize, largestForm } from "./uploads.ts"
+
+interface ScheduledRecord {
+  id: number
+  chat_id: number
+  sender_id: number
+  client_id: string
+  /** Milliseconds. */
+  at: number
+  draft: Draft
+  /** It was refused at its time, and waits for the person. */
+  failed?: boolean
+  /** What became of it. The row stays for late repeats of its requests. */
+  message_id?: number
+}
+
+const FARTHEST = 366 * 24 * 3600 * 1000
+const KEEP_SENT = 24 * 3600 * 1000
+
+/** Messages that go out at their time. */
+export function scheduled(app: Service) {
+  const { http, sockets, clock, state } = app
+  const store = chatStore(app)
+  const rows = state.table<ScheduledRecord>("scheduled")
+  const rowsIn = rows.index(({ chat_id }) => chat_id)
+
+  const viewOf = ({ id, chat_id, at, draft }: ScheduledRecord): ScheduledMessage => ({
+    id,
+    chat_id,
+    send_at: new Date(at).toISOString(),
+    content: draft.content,
+    key_version: draft.key_version,
+  })
+  const tell = ({ chat_id, sender_id }: ScheduledRecord, more?: { failed: true; reason: string }) =>
+    sockets.sendTo(sender_id, "scheduled:changed", () => ({ chat_id, ...more }))
+  const remove = (row: ScheduledRecord) => {
+    dropFile(state, row.draft.file)
+    rows.remove(row.id)
+  }
+  const own = (userId: number, id: unknown) => {
+    const row = rows.get(Number(id))
+    if (row?.sender_id !== userId) throw notFound("Отложенное сообщение не найдено")
+    return row
+  }
+
+  /** Nothing waits between the check and the post: the timer and "send now" can't both send it. */
+  const send = (row: ScheduledRecord): MessageRecord => {
+    const entry = openChat(app, row.sender_id, row.chat_id)
+    checkRights(app, entry, Boolean(row.draft.file), undefined)
+    const message = postMessage(app, entry.chat, row.sender_id, row.draft)
+    rows.put({ ...row, at: clock.now(), message_id: message.id, draft: { type: "e2e", content: "" } })
+    tell(row)
+    return message
+  }
+
+  async function schedule(call: Call): Promise<ScheduledReply> {
+    const { user, params } = call
+    const fields = readFields(call)
+    const bytes = fields.file && new Uint8Array(await fields.file.arrayBuffer())
+    const entry = openChat(app, user.id, params.id)
+    const { chat, me } = entry
+    const clientId = fields.id("client_id")
+    const at = Date.parse(fields.text("send_at") ?? "")
+    if (isPlain(chat)) throw badInput("Здесь нельзя отложить сообщение")
+    if (!clientId || !(at < clock.now() + FARTHEST)) throw badInput("Неверное время отправки")
+    const known = rowsIn(chat.id).find((row) => row.sender_id === user.id && row.client_id === clientId)
+    if (known) {
+      // The answer was lost, and the person may have chosen another time since.
+      const moved = known.message_id ? known : rows.put({ ...known, at, failed: undefined })
+      return { scheduled: viewOf(moved) }
+    }
+    checkRights(app, entry, Boolean(bytes), undefined)
+    if (bytes) checkSize(app, user, bytes.length)
+    const key_version = fields.number("key_version") ?? 1
+    const content = checkSealed(chat, fields.text("content"), key_version)
+    const meta = readMeta(entry, fields, clientId, clock.now())
+    const draft: Draft = { type: "e2e", content, key_version, meta, topic_id: fields.number("topic_id") || undefined }
+    const replyTo = store.message(fields.number("reply_to_id") ?? 0)
+    if (replyTo?.chat_id === chat.id && store.sees(me, replyTo)) draft.reply_to_id = replyTo.id
+    if (bytes) draft.file = keepFile(state, bytes)
+    const id = state.nextId("scheduled")
+    const row = rows.put({ id, chat_id: chat.id, sender_id: user.id, client_id: clientId, at, draft })
+    tell(row)
+    return { scheduled: viewOf(row) }
+  }
+  http.post("/api/chats/:id{[0-9]+}/scheduled", schedule, { limit: largestForm(app) })
+
+  http.get("/api/chats/:id{[0-9]+}/scheduled", ({ user, params }): ScheduledListReply => {
+    const { chat } = openChat(app, user.id, params.id)
+    const waiting = rowsIn(chat.id).filter((row) => row.sender_id === user.id && !row.message_id)
+    return { scheduled: waiting.map(viewOf) }
+  })
+
+  http.delete("/api/scheduled/:id{[0-9]+}", ({ user, params }) => {
+    const row = own(user.id, params.id)
+    if (row.message_id) throw new Failure(409, "Сообщение уже отправлено", "ALREADY_SENT")
+    remove(row)
+    tell(row)
+  })
+
+  http.post("/api/scheduled/:id{[0-9]+}/send", ({ user, params }): MessageReply => {
+    const row = own(user.id, params.id)
+    const message = row.message_id ? store.message(row.message_id) : send(row)
+    const me = message && store.member(message.chat_id, user.id)
+    if (!me) throw new Failure(410, "Сообщение уже удалено", "MESSAGE_GONE")
+    return { message: messageFor(app, me, message) }
+  })
+
+  clock.everySecond(() => {
+    const now = clock.now()
+    for (const row of [...rows.values()].sort((a, b) => a.at - b.at)) {
+      if (row.message_id && row.at < now - KEEP_SENT) rows.remove(row.id)
+      if (row.message_id || row.failed || row.at > now) continue
+      if (!store.member(row.chat_id, row.sender_id)) {
+        remove(row)
+        continue
+      }
+      try {
+        send(row)
+      } catch (error) {
+        if (!(error instanceof Failure)) throw error
+        // In slow mode its turn comes in a moment.
+        if (error.code === "SLOW_MODE") continue
+        rows.put({ ...row, failed: true })
+        tell(row, { failed: true, reason: error.message })
+      }
+    }
+  })
+}

@@ -1,0 +1,63 @@
+import type { Page } from "playwright/test"
+import { expect, test } from "../harness/page.ts"
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
+const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
+const list = (page: Page) => page.getByRole("log", { name: "Сообщения" })
+const rows = (page: Page) => list(page).locator("[id^=msg-]")
+
+async function sendLater(page: Page, text: string) {
+  await field(page).fill(text)
+  await button(page, "Отправить").click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Отправить позже" }).click()
+}
+
+test("a message goes out at its time, a reminder rings, and old messages go by themselves", async ({
+  person,
+  service,
+}) => {
+  const [{ page: anna }, { page: boris, user }] = await Promise.all([person("Анна"), person("Борис")])
+  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+
+  // The answer is lost: the text stays, and is not scheduled twice.
+  let isLost = false
+  await anna.route("**/scheduled", async (route) => {
+    if (isLost || route.request().method() === "GET") return route.continue()
+    isLost = true
+    await route.fetch()
+    await route.abort()
+  })
+  await sendLater(anna, "С добрым утром!")
+  const inAnHour = anna.getByRole("button", { name: /^Через час/ })
+  await inAnHour.click()
+  await expect(anna.getByRole("status").filter({ hasText: /соединени|связ/i })).toBeVisible()
+  await inAnHour.click()
+  await expect(anna.getByText(/^Отправится сегодня|^Отправится завтра/)).toBeVisible({ timeout: 40_000 })
+  await expect(field(anna)).toHaveValue("")
+  await expect(anna.getByText(/^1 отложенное сообщение/)).toBeVisible()
+  await sendLater(anna, "Уже не нужно")
+  await anna.getByRole("button", { name: /^Завтра вечером/ }).click()
+  await anna.getByText(/^2 отложенных сообщения/).click()
+  await anna.getByTitle("Изменить (вернуть текст в поле ввода)").last().click()
+  await expect(field(anna)).toHaveValue("Уже не нужно")
+  await field(anna).fill("")
+
+  await service.tell("clock", { advance_ms: 3_700_000 })
+  await expect(rows(anna)).toHaveText(/С добрым утром!/)
+  await expect(anna.getByText(/отложенное сообщение/)).toBeHidden()
+  await boris.getByRole("region", { name: "Список чатов" }).getByText("Анна").click()
+  await expect(rows(boris)).toHaveText(/С добрым утром!/)
+
+  await rows(boris).getByText("С добрым утром!").click({ button: "right" })
+  await button(boris, "Напомнить").click()
+  await boris.getByRole("button", { name: /^Через 3 часа/ }).click()
+  await expect(boris.getByText(/^Напомню/)).toBeVisible()
+  await service.tell("clock", { advance_ms: 11_000_000 })
+  await expect(boris.getByText("⏰ Напоминание: сообщение в чате «Анна» — открыть")).toBeVisible()
+
+  await button(anna, "Действия").click()
+  await anna.getByRole("button", { name: /^Автоудаление сообщений/ }).click()
+  await anna.getByRole("button", { name: "Через сутки" }).click()
+  await expect(anna.getByText("Автоудаление: сутки")).toBeVisible()
+  await expect(anna.getByTitle("Автоудаление: сообщения исчезают через сутки")).toBeVisible()
+})
