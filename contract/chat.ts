@@ -141,6 +141,22 @@ export interface JoinRequest {
   at?: ServerTime
 }
 
+/** A channel or group as somebody outside sees it. */
+export interface FoundChat extends Pick<Chat, "id" | "type" | "name" | "avatar" | "username" | "about" | "adult"> {
+  members_count: number
+  posts?: number
+}
+
+/** GET "/api/channels/resolve", by "invite", "username" or "id". */
+export interface ResolvedChatReply {
+  chat: FoundChat
+  /** The reader is in it. */
+  member: boolean
+}
+
+/** POST "/api/groups/<id>/join": the group, or that the request waits; `auto`: only for an administrator's device. */
+export type JoinGroupReply = { member: true; chat: Chat } | { auto: boolean; member?: undefined; chat?: undefined }
+
 /** GET "/api/groups/<id>/requests" */
 export interface JoinRequestsReply {
   requests: JoinRequest[]

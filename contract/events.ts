@@ -2,6 +2,7 @@ import type { SessionEvents } from "./auth.ts"
 import type { CallEvents } from "./calls.ts"
 import type { ChatEvents } from "./chat.ts"
 import type { Sealed } from "./common.ts"
+import type { FolderEvents } from "./folders.ts"
 import type { LiveEvents } from "./live.ts"
 import type { MessageEvents } from "./message.ts"
 import type { P2pEvents } from "./p2p.ts"
@@ -10,6 +11,7 @@ import type { ScheduledEvents } from "./scheduled.ts"
 /** What the service sends on the socket, by event name. Each family declares its own in its file. */
 export interface SocketEvents
   extends ChatEvents,
+    FolderEvents,
     MessageEvents,
     LiveEvents,
     SessionEvents,

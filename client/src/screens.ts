@@ -4,8 +4,7 @@ import type { ChatInfoProps } from "./conversation/shared/chat-info.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 import { missing } from "./core/ui/missing.ts"
 import type { CallLink } from "./shell/call-link.ts"
-import type { DealPrefill, JoinQuery, ManageRequest, ProductRequest } from "./shell/navigation.ts"
-import type { ReportTarget } from "./social/shared/report-target.ts"
+import type { DealPrefill, ManageRequest, ProductRequest } from "./shell/navigation.ts"
 import type { WalletState } from "./wallet/shared/use-wallet.ts"
 
 // Every screen that is loaded when it is first shown, by name: the way from one area to another's screens.
@@ -117,12 +116,26 @@ export const PeoplePicker = lazyScreen(() => import("./social/people-picker.tsx"
 })
 export const ChatInfoSheet = missing<ChatInfoProps>()
 export const JoinRequestsSheet = missing<OfChat>()
-export const JoinByLinkSheet = missing<Closable & { query: JoinQuery; onJoined: (chat: Chat) => void }>()
-export const ShareSheet = missing<Closable & { url: string; title: string; text?: string }>()
-export const ReportSheet = missing<Closable & { target: ReportTarget | null }>()
-export const FolderManager = missing<Closable>()
-export const FolderEditor = missing<{ folder: { id: string }; onClose: (saved: boolean) => void }>()
-export const FolderPicker = missing<OfChat>()
+export const JoinByLinkSheet = lazyScreen(
+  () => import("./social/join-by-link-sheet.tsx").then((m) => m.JoinByLinkSheet),
+  { overlay: true },
+)
+export const ShareSheet = lazyScreen(() => import("./social/share-sheet.tsx").then((m) => m.ShareSheet), {
+  overlay: true,
+})
+export const ReportSheet = lazyScreen(() => import("./social/reports/report-sheet.tsx").then((m) => m.ReportSheet), {
+  overlay: true,
+})
+export const FolderManager = lazyScreen(
+  () => import("./social/folders/folder-manager.tsx").then((m) => m.FolderManager),
+  { overlay: true },
+)
+export const FolderEditor = lazyScreen(() => import("./social/folders/folder-editor.tsx").then((m) => m.FolderEditor), {
+  overlay: true,
+})
+export const FolderPicker = lazyScreen(() => import("./social/folders/folder-picker.tsx").then((m) => m.FolderPicker), {
+  overlay: true,
+})
 /** What a search finds beside the user's own chats. `hasOwn`: it found some of those too. */
 export const SearchSections = missing<{
   text: string

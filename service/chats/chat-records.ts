@@ -23,6 +23,8 @@ export interface ChatRecord {
   invite_code?: string | null
   auto_join?: boolean
   requests?: { user_id: number; at: ServerTime }[]
+  /** Removed by an administrator: the link lets them in again only after a member has added them. */
+  expelled?: number[]
   /** Message ids, newest pin first. */
   pinned: number[]
   banned?: { reason?: string }

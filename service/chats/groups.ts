@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto"
-import type { ChatReply, JoinRequestsReply, SealedKeyEntry } from "../../contract/chat.ts"
+import type { ChatReply, JoinRequestsReply, ResolvedChatReply, SealedKeyEntry } from "../../contract/chat.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
@@ -63,6 +63,7 @@ export function groups(app: Service) {
     keepKeys(app, chat, from, known)
     for (const userId of userIds) addMember(app, chat, userId)
     chat.requests = chat.requests?.filter((request) => !userIds.includes(request.user_id))
+    chat.expelled = chat.expelled?.filter((userId) => !userIds.includes(userId))
   }
 
   http.post("/api/groups/:id{[0-9]+}/keys", (call) => {
@@ -97,11 +98,26 @@ export function groups(app: Service) {
     const member = other(entry, call.params.user)
     need(entry, "ban")
     if (member.role === "owner" || (member.role === "admin" && entry.me.role !== "owner")) throw forbidden()
+    entry.chat.expelled = [...new Set([...(entry.chat.expelled ?? []), member.user_id])]
     removeFromChat(app, entry.chat, member)
     return { chat: chatFor(app, entry.me) }
   })
 
   // Coming in by the link
+
+  http.get("/api/channels/resolve", ({ user, query }): ResolvedChatReply => {
+    const chat = query.id
+      ? store.chats.get(Number(query.id))
+      : store.chats.find((one) => Boolean(query.invite) && one.invite_code === query.invite)
+    const member = chat && store.member(chat.id, user.id)
+    // Without the link only a member learns that there is such a group.
+    if (chat?.type !== "group" || chat.banned || !(member || (query.invite && chat.invite_code === query.invite))) {
+      throw notFound(query.username ? "Такого @имени нет" : "Ссылка больше не работает")
+    }
+    const { id, name, avatar, about = "" } = chat
+    const members_count = store.membersOf(id).length
+    return { chat: { id, type: "group", name, avatar, about, members_count }, member: member !== undefined }
+  })
 
   http.post("/api/groups/:id{[0-9]+}/join", ({ user, params, body }) => {
     const chat = store.chats.get(Number(params.id))
@@ -110,6 +126,8 @@ export function groups(app: Service) {
     if (chat?.type !== "group" || chat.banned || !chat.invite_code || body.invite !== chat.invite_code) {
       throw notFound("Ссылка больше не работает")
     }
+    if (chat.expelled?.includes(user.id))
+      throw forbidden("Вас удалили из этой группы. Вернуть может только её участник")
     if (!user.identity_pub) throw badInput("Сначала войдите на устройстве, где есть ключи шифрования")
     const waiting = chat.requests ?? []
     if (!waiting.some((request) => request.user_id === user.id)) {

@@ -29,7 +29,7 @@ export interface DealPrefill {
   title: string
 }
 
-export type JoinQuery = { invite: string } | { username: string }
+export type JoinQuery = { invite: string } | { username: string } | { id: number }
 
 /** Where the signed-in person is, and what they were sent to. */
 export interface Place {

@@ -1,7 +1,6 @@
 import type { ResolvedUserReply, User } from "@contract/user.ts"
 import { plainName } from "@/core/base/format.ts"
 import { api } from "@/core/net/api.ts"
-import { JoinByLinkSheet } from "@/screens.ts"
 import type { Navigation } from "./navigation.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
@@ -38,7 +37,6 @@ export async function openByHandle(value: unknown, { app, place, toast }: ShellP
   if (known) return place.openChat(known.id)
 
   const wanted = stays(place)
-  let failure = "Такого @имени нет"
   for (const lookup of lookups) {
     try {
       const found = await lookup(handle)
@@ -49,11 +47,9 @@ export async function openByHandle(value: unknown, { app, place, toast }: ShellP
       return
     } catch (error) {
       console.warn("[open]", error)
-      failure = (error as Error).message
     }
   }
   if (!wanted()) return
   // The sheet tells by itself when there is nothing of that name.
-  if (JoinByLinkSheet) place.setState({ join: { username: handle } })
-  else toast(failure, "error")
+  place.setState({ join: { username: handle } })
 }

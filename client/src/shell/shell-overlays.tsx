@@ -69,7 +69,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <PopupAdScheduler review={REVIEW_MODE} blocked={toured.current || calling} resting={resting} />
         </Unasked>
       )}
-      {JoinByLinkSheet && join && (
+      {join && (
         <Asked name="приглашение" onClose={clear({ join: null })}>
           <JoinByLinkSheet
             query={join}

@@ -98,13 +98,13 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
   }
 
   const link = chatLink(chat)
-  if (inner === "share" && ShareSheet && link) {
+  if (inner === "share" && link) {
     const text = `${type === "channel" ? "Канал" : "Группа"} «${name}» в Vellomirk`
     return <ShareSheet url={link} title={name} text={text} onClose={onClose} />
   }
-  if (inner === "folders" && FolderPicker) return <FolderPicker chat={chat} onClose={onClose} />
+  if (inner === "folders") return <FolderPicker chat={chat} onClose={onClose} />
   if (inner === "ttl") return <AutoDeleteSheet chat={chat} onClose={onClose} />
-  if (inner === "report" && ReportSheet) {
+  if (inner === "report") {
     return <ReportSheet target={reportTargetForChat(chat, [], myId)} onClose={onClose} />
   }
 
@@ -142,7 +142,7 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
           )}
           {onLive && <Row icon="live" title="Начать трансляцию" onClick={leave(onLive)} />}
           {onStats && <Row icon="chart" title="Статистика канала" onClick={leave(onStats)} />}
-          {link && ShareSheet && (
+          {link && (
             <Row
               icon="share"
               title="Поделиться"
@@ -206,7 +206,7 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
               onClick={act(() => readAll(chat), "Отмечено прочитанным")}
             />
           )}
-          {!chat.owner_service && FolderPicker && (
+          {!chat.owner_service && (
             <Row
               icon="folder"
               title="В папку"
@@ -301,7 +301,7 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
                 )}
               />
             ))}
-          {chat.reportable && (onReport || ReportSheet) && (
+          {chat.reportable && (
             <Row
               icon="warn"
               title="Пожаловаться"

@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
+import type { ChatFolder } from "@contract/folders.ts"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { plainName } from "@/core/base/format.ts"
-import type { ChatFolder } from "./shared/folders.ts"
 
 /** Chats that belong to a service of their own appear nowhere in the list. */
 export const isListed = (chat: Chat) => !chat.owner_service

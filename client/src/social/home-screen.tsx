@@ -1,4 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
+import type { ChatFolder } from "@contract/folders.ts"
 import { useState } from "react"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { countText } from "@/core/base/format.ts"
@@ -17,7 +18,6 @@ import css from "./home-screen.module.css"
 import { listView } from "./list-view.ts"
 import { OfflineBar } from "./offline-bar.tsx"
 import { P2pRow } from "./p2p-row.tsx"
-import type { ChatFolder } from "./shared/folders.ts"
 import { useFolders } from "./shared/folders.ts"
 import { TabStrip } from "./tab-strip.tsx"
 
@@ -77,7 +77,7 @@ export function HomeScreen({ activeId, actions, onCreate, onOpenSettings }: Prop
             selected={tab.id}
             onSelect={select}
             onEdit={({ own }) => own && setEditing(own)}
-            onManage={FolderManager && (() => setEditing("all"))}
+            onManage={() => setEditing("all")}
           />
         )}
         {tab.id === "all" && StoriesBar && <StoriesBar />}
@@ -94,10 +94,8 @@ export function HomeScreen({ activeId, actions, onCreate, onOpenSettings }: Prop
           archived.length === 0 && <FirstSteps onCreate={onCreate} />
         )}
       </ChatSearch>
-      {editing === "all" && FolderManager && <FolderManager onClose={() => setEditing(null)} />}
-      {editing && editing !== "all" && FolderEditor && (
-        <FolderEditor folder={editing} onClose={() => setEditing(null)} />
-      )}
+      {editing === "all" && <FolderManager onClose={() => setEditing(null)} />}
+      {editing && editing !== "all" && <FolderEditor folder={editing} onClose={() => setEditing(null)} />}
     </Screen>
   )
 }

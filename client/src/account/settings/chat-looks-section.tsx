@@ -1,7 +1,9 @@
+import { useState } from "react"
 import { TEXT_SIZES, THEMES, WALLPAPERS } from "@/core/session/appearance.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Row, Segments } from "@/core/ui/kit.ts"
-import { ChatPreview } from "@/screens.ts"
+import { Chevron, Row, Segments } from "@/core/ui/kit.ts"
+import { ChatPreview, FolderManager } from "@/screens.ts"
+import { useFolders } from "@/social/shared/folders.ts"
 import css from "./chat-looks-section.module.css"
 
 const known = (choices: typeof THEMES, key: string | undefined, usual: string) =>
@@ -28,6 +30,7 @@ export function ChatLooksSection() {
             />
           </div>
         </Row>
+        <FoldersRow />
         <Row icon="type" title="Размер текста" sub="В сообщениях и постах">
           <div className={css.choices}>
             <Segments
@@ -56,6 +59,23 @@ export function ChatLooksSection() {
           <ChatPreview />
         </div>
       </div>
+    </>
+  )
+}
+
+function FoldersRow() {
+  const names = useFolders().map(({ name }) => name)
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <Row
+        icon="folder"
+        title="Папки с чатами"
+        sub={names.join(", ") || "«Работа», «Семья»… — вкладками над списком чатов, на всех устройствах"}
+        right={<Chevron />}
+        onClick={() => setOpen(true)}
+      />
+      {open && <FolderManager onClose={() => setOpen(false)} />}
     </>
   )
 }

@@ -19,6 +19,7 @@ import {
   giveBack,
   keepUnsent,
   layDraftAside,
+  onDraftWritten,
   onGivenBack,
   putUnsent,
   setDraft,
@@ -369,6 +370,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
         conversation.subscribe(follow),
         // Its request may have begun before this chat was closed and opened again.
         onGivenBack(refill),
+        onDraftWritten((id) => id === chatId && !get().edited && fill()),
         listen("vm:focus-composer", () => {
           const { text, edited } = get()
           const draft = getDraft(chatId)

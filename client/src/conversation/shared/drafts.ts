@@ -107,6 +107,21 @@ export function layDraftAside(chatId: number, key: string): void {
   setDraft(chatId, "")
 }
 
+/** The chat whose draft another part has written: its field, if it is open, shows it. */
+const writers = new Set<(chatId: number) => void>()
+export function onDraftWritten(listener: (chatId: number) => void): () => void {
+  writers.add(listener)
+  return () => void writers.delete(listener)
+}
+
+/** The text takes the field. What was typed there comes back once it is sent. */
+export function takeField(chatId: number, text: string, key: string): void {
+  layDraftAside(chatId, key)
+  setDraft(chatId, text)
+  setDraftReply(chatId, null)
+  for (const listener of writers) listener(chatId)
+}
+
 /** Below what is typed there already. */
 export function addToDraft(chatId: number, text: string): void {
   const { key, text: typed } = currentDraft(chatId)

@@ -1,16 +1,53 @@
+import type { ChatFolder, FoldersReply } from "@contract/folders.ts"
+import { useStore } from "zustand"
+import { createStore } from "zustand/vanilla"
+import { runSerial } from "@/core/base/async.ts"
+import { readJson, writeKey } from "@/core/base/storage.ts"
 import type { SocketActions } from "@/core/chats/app-store.ts"
+import { api } from "@/core/net/api.ts"
 
-export interface ChatFolder {
-  id: string
-  name: string
-  /** In the order in which they were added. */
-  chats: number[]
+const NONE: readonly ChatFolder[] = []
+
+/** Whose folders they are, and they themselves. */
+const store = createStore<{ userId: number; folders: readonly ChatFolder[] }>(() => ({ userId: 0, folders: NONE }))
+
+export const useFolders = (): readonly ChatFolder[] => useStore(store, ({ folders }) => folders)
+
+const keyOf = (userId: number) => `vm_folders:${userId}`
+
+function show(userId: number, { folders }: Partial<FoldersReply>): void {
+  // Another account may have signed in since it was asked for.
+  if (userId !== store.getState().userId) return
+  const list = Array.isArray(folders) ? folders : NONE
+  store.setState({ folders: list })
+  writeKey(keyOf(userId), JSON.stringify(list))
 }
 
-const NO_FOLDERS: readonly ChatFolder[] = []
-export const useFolders = () => NO_FOLDERS
+const load = () => api<FoldersReply>("/api/folders")
 
-/** Keeps the person's chat folders current; returns the end of it. */
-export const initFolders =
-  (_userId: number, _on: SocketActions["on"]): (() => void) =>
-  () => {}
+/** Keeps the person's folders current; returns the end of it. */
+export function initFolders(userId: number, on: SocketActions["on"]): () => void {
+  if (userId !== store.getState().userId) {
+    const kept = readJson<ChatFolder[]>(keyOf(userId))
+    store.setState({ userId, folders: Array.isArray(kept) ? kept : NONE })
+  }
+  load().then(
+    (reply) => show(userId, reply),
+    () => {},
+  )
+  return on("folders", (reply) => show(userId, reply))
+}
+
+const inTurn = runSerial()
+
+/**
+ * The service takes the whole list. What this device knows may be old: each change is made on the list of the moment,
+ * one after another, or it would take away the folders that another device has made.
+ */
+export const saveFolders = (change: (folders: ChatFolder[]) => ChatFolder[]): Promise<void> =>
+  inTurn(async () => {
+    const { userId } = store.getState()
+    const { folders } = await load()
+    const reply = await api<FoldersReply>("/api/folders", { method: "PUT", body: { folders: change(folders) } })
+    show(userId, reply)
+  })

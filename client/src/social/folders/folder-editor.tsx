@@ -1,0 +1,103 @@
+import type { Chat } from "@contract/chat.ts"
+import type { ChatFolder } from "@contract/folders.ts"
+import { useState } from "react"
+import { chatFace } from "@/conversation/shared/chat-face.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useApp } from "@/core/session/use-app.ts"
+import { Avatar, askConfirm, Icon, Row, SearchField, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { isListed } from "../chat-tabs.ts"
+import { saveFolders } from "../shared/folders.ts"
+import css from "./folder-editor.module.css"
+import { FOLDER_NAME_MAX, newFolderId } from "./folder-limits.ts"
+
+const KINDS: Record<Chat["type"], string> = { group: "группа", channel: "канал", bot: "бот", direct: "личный чат" }
+
+const chatKindLabel = ({ saved, type, archived }: Chat) =>
+  `${saved ? "заметки" : KINDS[type]}${archived ? " · в архиве" : ""}`
+
+interface Props {
+  /** Missing: a new one. */
+  folder?: ChatFolder
+  /** Chosen at the start of a new one. */
+  preset?: number[]
+  onClose: (saved: boolean) => void
+}
+
+export function FolderEditor({ folder, preset = [], onClose }: Props) {
+  const chats = useApp((app) => app.chats.filter(isListed))
+  const [id] = useState(() => folder?.id ?? newFolderId())
+  const [name, setName] = useState(folder?.name ?? "")
+  const [chosen, setChosen] = useState(folder?.chats ?? preset)
+  const [text, setText] = useState("")
+  const wanted = text.trim().toLowerCase()
+
+  const [save, saving] = useAction(async () => {
+    const next = { id, name: name.trim(), chats: chosen }
+    // Deleted meanwhile on another device, it comes back at the end; saved before a lost answer, it isn't doubled.
+    await saveFolders((all) =>
+      all.some((one) => one.id === id) ? all.map((one) => (one.id === id ? next : one)) : [...all, next],
+    )
+    onClose(true)
+  })
+  const [remove, removing] = useAction(async () => {
+    const sure = await askConfirm({
+      title: `Удалить папку «${folder?.name}»?`,
+      text: "Чаты останутся в общем списке — пропадёт только папка.",
+      confirmLabel: "Удалить",
+      danger: true,
+    })
+    if (!sure) return
+    await saveFolders((all) => all.filter((one) => one.id !== id))
+    onClose(true)
+  })
+  const busy = saving || removing
+  const toggle = (chatId: number) =>
+    setChosen(chosen.includes(chatId) ? chosen.filter((one) => one !== chatId) : [...chosen, chatId])
+
+  return (
+    <Sheet open tall title={folder ? "Папка" : "Новая папка"} onClose={() => onClose(false)}>
+      <div className={css.fields}>
+        <input
+          className="input"
+          maxLength={FOLDER_NAME_MAX}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+          placeholder="Название, например «Работа»"
+          aria-label="Название папки"
+        />
+        <SearchField text={text} onChange={setText} placeholder="Поиск чата" />
+        <p className={css.hint}>Выбрано: {chosen.length}. Папка одинаковая на всех ваших устройствах.</p>
+      </div>
+      <div className="list">
+        {chats
+          .filter((chat) => chat.name.toLowerCase().includes(wanted))
+          .map((chat) => (
+            <Row
+              key={chat.id}
+              left={<Avatar user={chatFace(chat)} size={40} />}
+              title={chat.name}
+              sub={chatKindLabel(chat)}
+              aria-pressed={chosen.includes(chat.id)}
+              right={chosen.includes(chat.id) && <Icon name="check" size={20} className={css.chosen} />}
+              onClick={() => toggle(chat.id)}
+            />
+          ))}
+      </div>
+      <div className={css.footer}>
+        <button
+          type="button"
+          className="btn primary block"
+          disabled={busy || !name.trim() || chosen.length === 0}
+          onClick={() => void save()}
+        >
+          {saving ? <Spinner size={18} /> : folder ? "Сохранить" : "Создать папку"}
+        </button>
+        {folder && (
+          <button type="button" className="btn danger block" disabled={busy} onClick={() => void remove()}>
+            Удалить папку
+          </button>
+        )}
+      </div>
+    </Sheet>
+  )
+}

@@ -1,0 +1,47 @@
+import type { ChatFolder } from "@contract/folders.ts"
+import { useState } from "react"
+import { Chevron, Row, Sheet } from "@/core/ui/kit.ts"
+import { useFolders } from "../shared/folders.ts"
+import css from "./folder-editor.module.css"
+import { FolderEditor } from "./folder-editor.tsx"
+import { MAX_FOLDERS } from "./folder-limits.ts"
+
+/** "21 чат", "2 чатов": the two forms are the service's own. */
+const countText = (n: number) => `${n} ${n % 10 === 1 && n % 100 !== 11 ? "чат" : "чатов"}`
+
+export function FolderManager({ onClose }: { onClose: () => void }) {
+  const folders = useFolders()
+  const [editing, setEditing] = useState<ChatFolder | "new" | null>(null)
+  if (editing) {
+    const isNew = editing === "new"
+    const close = (saved: boolean) => (isNew && saved ? onClose() : setEditing(null))
+    return <FolderEditor folder={isNew ? undefined : editing} onClose={close} />
+  }
+  return (
+    <Sheet open title="Папки с чатами" onClose={onClose}>
+      <div className="list">
+        {folders.map((folder) => (
+          <Row
+            key={folder.id}
+            icon="folder"
+            title={folder.name}
+            sub={countText(folder.chats.length)}
+            right={<Chevron />}
+            onClick={() => setEditing(folder)}
+          />
+        ))}
+        {folders.length < MAX_FOLDERS && (
+          <Row
+            icon="plus"
+            title="Новая папка"
+            sub="Например «Работа», «Семья», «Учёба» — вкладкой над чатами"
+            onClick={() => setEditing("new")}
+          />
+        )}
+      </div>
+      {folders.length === 0 && (
+        <p className={css.hint}>Папки появятся вкладками над списком чатов, рядом с «Все», «Личные», «Группы».</p>
+      )}
+    </Sheet>
+  )
+}

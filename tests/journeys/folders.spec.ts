@@ -1,0 +1,40 @@
+import type { Page } from "playwright/test"
+import { expect, signIn, test } from "../harness/page.ts"
+
+const tab = (page: Page, name: string) => page.getByRole("navigation", { name: "Вкладки чатов" }).getByText(name)
+
+test("folders made on two devices at once are on both", async ({ person, browser }) => {
+  const anna = await person("Анна")
+  const phone = anna.page
+  await phone.getByRole("button", { name: "Новый чат" }).first().click()
+  await phone.getByText("Сейф").click()
+  await expect(phone.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
+  await phone.goBack()
+
+  const computer = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  await signIn(computer, anna)
+  await phone.getByRole("button", { name: "Это я" }).click()
+  const makeFolder = async (page: Page, name: string) => {
+    await page.getByRole("button", { name: "Сейф" }).click({ button: "right" })
+    await page.getByRole("button", { name: "В папку" }).click()
+    await page.getByRole("button", { name: "Новая папка с этим чатом" }).click()
+    await page.getByLabel("Название папки").fill(name)
+    await page.getByRole("button", { name: "Создать папку" }).click()
+    await expect(page.getByRole("dialog")).toHaveCount(0)
+  }
+  await makeFolder(phone, "Дом")
+  await expect(tab(computer, "Дом")).toBeVisible()
+  // This device slept while the other one made a folder: its own must not take that away.
+  await phone.context().setOffline(true)
+  await makeFolder(computer, "Работа")
+  await phone.context().setOffline(false)
+  await makeFolder(phone, "Дача")
+  for (const page of [phone, computer]) {
+    for (const name of ["Дом", "Работа", "Дача"]) await expect(tab(page, name)).toBeVisible()
+  }
+
+  await phone.evaluate(() => dispatchEvent(new CustomEvent("vm:open-join", { detail: "нет-такой" })))
+  await expect(phone.getByText("Ссылка больше не работает")).toBeVisible()
+  await phone.keyboard.press("Escape")
+  await computer.close()
+})
