@@ -1,6 +1,6 @@
 export { folders } from "./folders.ts"
 export { presence } from "./presence.ts"
 export { privacy } from "./privacy.ts"
-export { stickers } from "./stickers.ts"
 export { reports } from "./reports.ts"
+export { stickers } from "./stickers.ts"
 export { users } from "./users.ts"
