@@ -6,6 +6,7 @@ import { Avatar, Empty, Row, SearchField, Sheet } from "@/core/ui/kit.ts"
 import { useOpenScreen } from "../../model/open-screen.ts"
 import { endSelection } from "../../model/selection.ts"
 import { chatFace } from "../../shared/chat-face.ts"
+import type { ChatMessage } from "../../shared/message.ts"
 import { forwardMessages } from "./forward-messages.ts"
 import css from "./selection.module.css"
 
@@ -14,18 +15,22 @@ const takesMessages = ({ type, can_post, blocked, blocked_by, peer }: Chat) =>
 
 /** Asks where the messages go. */
 export function ForwardSheet() {
+  const messages = useStore(useOpenScreen().tools, ({ forwarding }) => forwarding)
+  return messages && <OpenSheet messages={messages} />
+}
+
+function OpenSheet({ messages }: { messages: ChatMessage[] }) {
   const screen = useOpenScreen()
   const { tools, chatId } = screen
-  const messages = useStore(tools, ({ forwarding }) => forwarding)
   const chats = useApp((app) => app.chats)
   const close = () => tools.setState({ forwarding: null })
   const pick = (chat: Chat) => {
     close()
     endSelection(tools)
-    if (messages) void forwardMessages(screen, messages, chat)
+    void forwardMessages(screen, messages, chat)
   }
   return (
-    <Sheet open={messages !== null} tall title="Переслать в…" onClose={close}>
+    <Sheet open tall title="Переслать в…" onClose={close}>
       <ForwardPicker chats={chats.filter((chat) => chat.id !== chatId && takesMessages(chat))} onPick={pick} />
     </Sheet>
   )
