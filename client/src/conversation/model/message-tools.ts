@@ -3,6 +3,7 @@ import { sleep } from "@/core/base/async.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { linksIn } from "@/core/links/links.ts"
 import type { Point } from "@/core/ui/gestures.ts"
+import type { ReportTarget } from "@/social/shared/report-target.ts"
 import type { HistoryWalk } from "../engine/conversation.ts"
 import { captionOf } from "../shared/copy-text.ts"
 import type { MediaBox } from "../shared/media-box.ts"
@@ -47,6 +48,8 @@ export interface ToolsState {
   search: string | null
   /** The person chooses a chat for them. */
   forwarding: ChatMessage[] | null
+  /** What a complaint is being written about. */
+  reporting: ReportTarget | null
 }
 
 export type Selected = ReadonlyMap<MessageId, ChatMessage>
@@ -98,6 +101,7 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
     search: null,
     reminding: null,
     forwarding: null,
+    reporting: null,
   }))
   const { getState: get, setState: set } = store
   const ownReaction = ({ reactions }: ChatMessage) => reactions.find(({ me }) => me)?.emoji

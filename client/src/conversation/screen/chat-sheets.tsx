@@ -14,6 +14,7 @@ import { canInChat } from "../shared/chat-rights.ts"
 import { hasServerId } from "../shared/message.ts"
 import { type CallsHere, canGoLive } from "./header/chat-header.tsx"
 import { rowMessages } from "./list/list-entries.ts"
+import { reportChat } from "./report-chat.ts"
 
 export type OpenSheet = "info" | "stats" | "actions" | "requests" | "gift" | "host" | "viewer"
 
@@ -58,7 +59,8 @@ function Info({ sheet, calls, onOpen, onLeft }: Props) {
 }
 
 function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
-  const { tools, conversation } = useOpenScreen()
+  const screen = useOpenScreen()
+  const { tools, conversation } = screen
   const chat = useChat((one) => one)
   const { isGroup, isChannel, isDirect, isPersonal, isAdmin, blockState, effectiveGate } = useChatFlags()
   const canVideo = start && (isGroup ? !room : isDirect && !blockState)
@@ -72,6 +74,7 @@ function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
       onClose={() => onOpen(null)}
       onSearch={() => tools.setState({ search: "" })}
       onSelect={newest && (() => toggleSelected(tools, newest))}
+      onReport={chat.reportable ? () => reportChat(screen) : undefined}
       onGift={GiftPicker && isPersonal && !blockState ? () => onOpen("gift") : undefined}
       onVideo={canVideo ? () => start(chat, "video") : undefined}
       onVoice={canVoice ? () => start(chat, "voice") : undefined}

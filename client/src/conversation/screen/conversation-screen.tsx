@@ -4,6 +4,7 @@ import { useStore } from "zustand"
 import { useOffline } from "@/core/hooks/use-offline.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Screen, useToast } from "@/core/ui/kit.ts"
+import { ReportSheet } from "@/screens.ts"
 import { ComposerPanel } from "../composer/composer-panel.tsx"
 import { useConversation } from "../engine/use-conversation.ts"
 import { createOpenScreen } from "../model/create-open-screen.ts"
@@ -91,6 +92,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
       <MessageMenu />
       <Viewer />
       <ForwardSheet />
+      <Report />
       <ChatSheets sheet={sheet} calls={calls} isLive={live !== null} onOpen={setSheet} onLeft={onBack} />
     </OpenScreenContext>
   )
@@ -101,6 +103,12 @@ function Viewer() {
   const box = useStore(tools, (state) => state.viewer)
   const show = (viewer: MediaBox | null) => tools.setState({ viewer })
   return box && <MediaLightbox box={box} onChange={show} onClose={() => show(null)} />
+}
+
+function Report() {
+  const { tools } = useOpenScreen()
+  const target = useStore(tools, (state) => state.reporting)
+  return target && <ReportSheet target={target} onClose={() => tools.setState({ reporting: null })} />
 }
 
 function Footer() {

@@ -6,6 +6,7 @@ import { Icon, useToast } from "@/core/ui/kit.ts"
 import { useChat, useMessageList, useOpenScreen } from "../../model/open-screen.ts"
 import { hasServerId } from "../../shared/message.ts"
 import css from "../header/bars.module.css"
+import { reportChat } from "../report-chat.ts"
 import { knownContactIds } from "./known-contacts.ts"
 import { scamAdvice, scamCategories } from "./scam-words.ts"
 
@@ -53,7 +54,9 @@ function useScamAdvice(): string[] {
 }
 
 function Warning({ peerId }: { peerId: number }) {
-  const { chatId } = useOpenScreen()
+  const screen = useOpenScreen()
+  const { chatId } = screen
+  const reportable = useChat((chat) => Boolean(chat.reportable))
   const toast = useToast()
   const blockUser = useApp((app) => app.blockUser)
   const advice = useScamAdvice()
@@ -79,6 +82,11 @@ function Warning({ peerId }: { peerId: number }) {
           <button type="button" className="btn danger sm" disabled={busy} onClick={() => void block()}>
             Заблокировать
           </button>
+          {reportable && (
+            <button type="button" className="btn ghost sm" onClick={() => reportChat(screen)}>
+              Пожаловаться
+            </button>
+          )}
           <button type="button" className="btn ghost sm" onClick={dismiss}>
             Это знакомый
           </button>

@@ -1,4 +1,5 @@
 import { pluralRu } from "@/core/base/format.ts"
+import { reportTargetForMessage } from "@/social/shared/report-target.ts"
 import { failedParts, type MenuTarget } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
 import { readStatus } from "../../model/read-status.ts"
@@ -100,6 +101,11 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   if (picture && !isOnce) add("image", "Скопировать картинку", () => copyPicture(screen, picture))
   if (isMediaMessage(pressed) && !isOnce) add("download", "Сохранить", () => save(screen, pressed))
 
+  const canReport = isGroup || (Boolean(chat.reportable) && !(isChannel && isAdmin))
+  if (hasServerId(message) && message.sender_id && !mine && !isSystem && !isSaved && canReport) {
+    const { messages } = screen.conversation.getState()
+    add("warn", "Пожаловаться", () => tools.setState({ reporting: reportTargetForMessage(chat, message, messages) }))
+  }
   if (hasServerId(message)) {
     if (!isChannel && !isSaved) add("trash", "Удалить у меня", () => remove(screen, message, false), true)
     if (mine || ((isGroup || isChannel) && hasAdminRight(chat, "delete"))) {

@@ -130,7 +130,7 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
     "in a led group",
     message(),
     { ...group, ...admin, my_rights: { pin: false }, perms: { pin: false } },
-    ["Ответить", ...CHOOSE, ...FOREIGN, "Удалить у меня", "Удалить у всех"],
+    ["Ответить", ...CHOOSE, ...FOREIGN, "Пожаловаться", "Удалить у меня", "Удалить у всех"],
   ],
   [
     "read in a group",
