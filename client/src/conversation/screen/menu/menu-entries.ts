@@ -103,8 +103,10 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
 
   const canReport = isGroup || (Boolean(chat.reportable) && !(isChannel && isAdmin))
   if (hasServerId(message) && message.sender_id && !mine && !isSystem && !isSaved && canReport) {
-    const { messages } = screen.conversation.getState()
-    add("warn", "Пожаловаться", () => tools.setState({ reporting: reportTargetForMessage(chat, message, messages) }))
+    add("warn", "Пожаловаться", () => {
+      const { messages } = screen.conversation.getState()
+      tools.setState({ reporting: reportTargetForMessage(chat, message, messages) })
+    })
   }
   if (hasServerId(message)) {
     if (!isChannel && !isSaved) add("trash", "Удалить у меня", () => remove(screen, message, false), true)
