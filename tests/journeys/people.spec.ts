@@ -117,7 +117,7 @@ test("what is done to a chat: refused, repeated, archived, deleted until the nex
   await anna.keyboard.press("Escape")
 
   await actOn(anna, "Вера", "В архив")
-  await anna.getByRole("button", { name: "Архив" }).click()
+  await button(anna, /^Архив/).click()
   await actOn(anna, "Вера", "Вернуть из архива")
   await expect(anna.getByRole("heading", { name: "Архив" })).toHaveCount(0)
   await expect(row(anna, "Вера")).toBeVisible()
