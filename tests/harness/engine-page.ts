@@ -16,9 +16,8 @@ import * as session from "@/core/net/session.ts"
 import * as uploads from "@/core/net/uploads.ts"
 import { createSessionStore } from "@/core/session/session-store.ts"
 import { type ChatKey, decryptPayload, encryptPayload, fetchChatKey } from "@/core/vault/chat-keys.ts"
-import { adoptIdentity, deleteIdentityKeys } from "@/core/vault/key-store.ts"
+import { deleteIdentityKeys } from "@/core/vault/key-store.ts"
 import { loadMessageMedia } from "@/core/vault/media-vault.ts"
-import type { Person } from "./people.ts"
 
 // What a page without screens runs. The tests drive it from outside.
 
@@ -36,12 +35,6 @@ const vm = {
   base: mirrors.getBase,
   /** What the session showed before any network answered. */
   first: { ready: app().ready, chats: app().chats.map(({ id }) => id) },
-
-  /** The store reads who is signed in when it is made: the page has to be loaded again. */
-  async signIn({ tokens, identity }: Pick<Person, "tokens" | "identity">): Promise<void> {
-    session.saveSession(tokens)
-    await adoptIdentity(identity.priv, tokens.user.identity_pub!)
-  },
 
   async write(chatId: number, text: string, more: object = {}): Promise<Message> {
     const key = (await fetchChatKey(vm.chat(chatId)!))!

@@ -3,7 +3,7 @@ import { type BrowserContext, test as base, expect, type Page } from "playwright
 import { type Mirror, openMirror } from "../fakes/mirror.ts"
 import { newPerson, type Person as Registered } from "./people.ts"
 import { openService, type TestService } from "./service.ts"
-import { siteWith, writeStartPage } from "./sites.ts"
+import { enterScript, sites, writeStartPage } from "./sites.ts"
 
 export interface Person extends Registered {
   page: Page
@@ -31,7 +31,10 @@ interface Fixtures {
   startBrowser: (name: string) => Promise<Page>
 }
 
-/** The way in for somebody who has an account, in a browser that knows nobody. */
+const atHome = (page: Page) => expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
+export const connected = (page: Page) => page.waitForFunction(() => window.vm?.app().ready && window.vm.app().connected)
+
+/** The sign-in form, for somebody who has an account, in a browser that knows nobody. */
 export async function signIn(page: Page, { login, password }: Pick<Person, "login" | "password">): Promise<void> {
   await page.goto("/")
   // Its offer would cover whatever a test does next.
@@ -40,17 +43,24 @@ export async function signIn(page: Page, { login, password }: Pick<Person, "logi
   await page.getByLabel("Логин").fill(login)
   await page.getByLabel("Пароль", { exact: true }).fill(password)
   await page.keyboard.press("Enter")
-  await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
+  await atHome(page)
 }
 
-export const connected = (page: Page) => page.waitForFunction(() => window.vm?.app().ready && window.vm.app().connected)
-
-/** The same in a page without screens. */
+/** What the form leaves behind, in half the time. */
 export async function enter(page: Page, { tokens, identity }: Registered): Promise<void> {
+  const script = (await enterScript()).replaceAll("</script", "<\\/script")
+  const start = { contentType: "text/html", body: `<!doctype html><script type="module">${script}</script>` }
+  await page.route("/enter", (route) => route.fulfill(start))
+  await page.goto("/enter")
+  await page.evaluate(
+    async ([tokens, identity]) => {
+      localStorage.setItem("vm_webpush_seen", "1")
+      await window.startSession(tokens, identity)
+    },
+    [tokens, identity.priv] as const,
+  )
+  await page.unroute("/enter")
   await page.goto("/")
-  await page.evaluate((person) => window.vm.signIn(person), { tokens, identity })
-  await page.reload()
-  await connected(page)
 }
 
 /** Another tab beside this page. */
@@ -65,7 +75,7 @@ export const test = base.extend<Options & Fixtures>({
   mirrorCount: [1, { option: true }],
   maxFileMb: [undefined, { option: true }],
   siteDir: async ({ screens }, use) =>
-    use(screens === "all" ? (process.env.VM_SITE_DIR ?? "dist") : await siteWith(screens)),
+    use(screens === "all" ? (process.env.VM_SITE_DIR ?? "dist") : await sites[screens]()),
   service: async ({ siteDir, maxFileMb }, use) => {
     const service = await openService({ siteDir, maxFileMb })
     await use(service)
@@ -95,7 +105,8 @@ export const test = base.extend<Options & Fixtures>({
       const page = await (await browser.newContext(size)).newPage()
       pages.push(page)
       page.on("pageerror", (error) => errors.push(error))
-      await (screens === "none" ? enter(page, someone) : signIn(page, someone))
+      await enter(page, someone)
+      await (screens === "none" ? connected : atHome)(page)
       return { ...someone, page }
     })
     for (const page of pages) await page.context().close()

@@ -244,6 +244,7 @@ test("a page of messages that comes while the history loads is all there, in ord
 test("a large file goes on after a restart of the browser", async ({ person, service, startBrowser }) => {
   const anna = await startBrowser("anna")
   await enter(anna, await newPerson(service.origin))
+  await connected(anna)
   const boris = await person("Борис")
   const chatId = await anna.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
   await openChat(anna, chatId)

@@ -341,6 +341,7 @@ test("a tab that hears of its end late leaves alone who has signed in since", as
   await connected(late)
   const next = await newPerson(service.origin)
   await enter(page, next)
+  await connected(page)
   await page.evaluate(() => localStorage.setItem("vm_draft_1", "Не забыть"))
 
   const restarted = late.waitForEvent("load")
