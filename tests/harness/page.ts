@@ -54,7 +54,7 @@ export async function enter(page: Page, { tokens, identity }: Registered): Promi
   await page.goto("/enter")
   await page.evaluate(
     async ([tokens, identity]) => {
-      localStorage.setItem("vm_webpush_seen", "1")
+      for (const name of ["vm_webpush_seen", "vm_welcome_seen"]) localStorage.setItem(name, "1")
       await window.startSession(tokens, identity)
     },
     [tokens, identity.priv] as const,

@@ -43,7 +43,7 @@ test("chosen messages go into another chat, also without a network, and away for
   await expect(anna.getByText("2 сообщения")).toBeVisible()
   await context.setOffline(true)
   await button(anna, "Переслать").click()
-  await anna.getByLabel("Поиск").fill("вер")
+  await anna.getByRole("dialog").getByLabel("Поиск").fill("вер")
   await anna.getByRole("dialog").getByRole("button", { name: /Вера/ }).click()
   await expect(anna.getByText("2 сообщения пересланы в «Вера»")).toBeVisible()
   await context.setOffline(false)

@@ -40,7 +40,7 @@ test("a new device waits until the first one lets it in; the recovery code needs
   const anna = await person("Анна")
   const { page, password } = anna
   await openSettings(page)
-  await button(page, "2 устройства").click()
+  await button(page, "1 устройство").click()
 
   await button(page, "Выпустить новый код").click()
   await confirmPassword(page, "не тот")
@@ -62,7 +62,7 @@ test("a new device waits until the first one lets it in; the recovery code needs
   await expect(page.getByRole("dialog", { name: "Кто-то входит в ваш аккаунт" })).toBeVisible()
   await button(page, "Разрешить вход").click()
   await entering
-  await expect(page.getByText("Активные сеансы · 2")).toBeVisible()
+  await expect(page.getByText("Активные сеансы · 1")).toBeVisible()
   // Whoever has just let it in is not asked about it once more.
   await expect(page.getByRole("dialog", { name: "Новый вход в аккаунт" })).toBeHidden()
 

@@ -106,10 +106,17 @@ test("shows nothing above the lock but a call that may be seen there", async ({ 
   await page.reload()
   await expect(page.getByText("Введите PIN-код")).toBeVisible()
   await expect(page.getByRole("list")).toHaveCount(0)
+  const call = page.getByText("Идёт звонок")
+  const showCall = async () => {
+    await raise(page, "test:call", "shown")
+    await expect(call).toBeVisible({ timeout: 1000 })
+  }
+  // Calls are loaded a moment after the lock stands.
+  await expect(showCall).toPass()
   await raise(page, "test:call", "silent")
-  await expect(page.getByText("Идёт звонок")).toBeHidden()
+  await expect(call).toBeHidden()
   await raise(page, "test:call", "shown")
-  await expect(page.getByText("Идёт звонок")).toBeVisible()
+  await expect(call).toBeVisible()
   await raise(page, "test:call", "none")
   await raise(page, "vm:call-ended")
   await typePin(page, "1234")
