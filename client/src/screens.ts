@@ -82,9 +82,6 @@ export const MediaStorageSheet = lazyScreen(
 )
 export const CallKitRow = missing()
 export const NoiseSuppressionRow = missing()
-export const PrivacySection = missing()
-export const NotifyTextRow = missing()
-export const QuietHoursRow = missing()
 
 // Chats.
 export const ConversationScreen = lazyScreen(() =>

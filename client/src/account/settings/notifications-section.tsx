@@ -3,7 +3,8 @@ import { noiseSuppressionSupported } from "@/calls/shared/noise-suppression.ts"
 import { isDesktop, isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
-import { CallKitRow, NoiseSuppressionRow, NotifyTextRow, QuietHoursRow } from "@/screens.ts"
+import { CallKitRow, NoiseSuppressionRow } from "@/screens.ts"
+import { NotifyTextRow, QuietHoursRow } from "@/social/shared/privacy/notification-rows.tsx"
 
 const iosShell = isNative && runtimePlatform === "ios"
 
@@ -15,8 +16,8 @@ export function NotificationsSection() {
         <HostRow />
         {callKit && CallKitRow && <CallKitRow />}
         {noiseSuppressionSupported() && NoiseSuppressionRow && <NoiseSuppressionRow />}
-        {NotifyTextRow && <NotifyTextRow />}
-        {QuietHoursRow && <QuietHoursRow />}
+        <NotifyTextRow />
+        <QuietHoursRow />
       </div>
     </>
   )

@@ -6,7 +6,8 @@ import { raise } from "@/core/base/window-events.ts"
 import { Chevron, Row, Screen, Sheet } from "@/core/ui/kit.ts"
 import { myIdentityPub } from "@/core/vault/key-store.ts"
 import type { LockConfig } from "@/core/vault/lock.ts"
-import { ContactsList, PrivacySection } from "@/screens.ts"
+import { ContactsList } from "@/screens.ts"
+import { PrivacySection } from "@/social/shared/privacy/privacy-section.tsx"
 import { AppVersionRow } from "./app-version-row.tsx"
 import { ChatLooksSection } from "./chat-looks-section.tsx"
 import { CredentialsSection } from "./credentials-section.tsx"
@@ -41,7 +42,7 @@ export function SettingsScreen({ onBack, onLockConfigChanged }: Props) {
       <PremiumBanner premium={premium} />
       <ContactsRow onOpenChat={openChat} />
       <ChatLooksSection />
-      {PrivacySection && <PrivacySection />}
+      <PrivacySection />
       <SecuritySection lock={lock} premium={premium} />
       <CredentialsSection />
       <StorageSection lock={lock} premium={premium} />

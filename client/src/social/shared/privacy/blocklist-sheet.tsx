@@ -1,0 +1,56 @@
+import type { User } from "@contract/user.ts"
+import { peerName } from "@/conversation/shared/chat-rights.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import type { Load } from "@/core/hooks/use-load.ts"
+import { useApp } from "@/core/session/use-app.ts"
+import { Avatar, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import css from "./privacy.module.css"
+
+interface Props {
+  blocks: Load<User[]>
+  onClose: () => void
+}
+
+export function BlocklistSheet({ blocks: { data, error, reload }, onClose }: Props) {
+  return (
+    <Sheet open tall title="Чёрный список" onClose={onClose}>
+      {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
+      {data && data.length > 0 && (
+        <div className="list">
+          {data.map((user) => (
+            <Blocked key={user.id} user={user} onUnblocked={reload} />
+          ))}
+        </div>
+      )}
+      {data?.length === 0 && (
+        <p className={css.hint}>Здесь пусто. Заблокировать можно в чате: меню ⋮ → «Заблокировать».</p>
+      )}
+      <p className={css.hint}>
+        Заблокированные не могут писать, звонить и создавать с вами чаты. Они об этом не узнают — сообщения просто не
+        доходят.
+      </p>
+    </Sheet>
+  )
+}
+
+function Blocked({ user, onUnblocked }: { user: User; onUnblocked: () => Promise<void> }) {
+  const blockUser = useApp((app) => app.blockUser)
+  const toast = useToast()
+  const [unblock, busy] = useAction(async () => {
+    await blockUser(user.id, false)
+    toast(`${peerName(user)} разблокирован(а)`, "success")
+    await onUnblocked()
+  })
+  return (
+    <Row
+      left={<Avatar user={user} size={30} />}
+      title={peerName(user)}
+      sub={user.username && `@${user.username}`}
+      right={
+        <button type="button" className="btn ghost sm" disabled={busy} onClick={() => void unblock()}>
+          {busy ? <Spinner size={16} /> : "Разблокировать"}
+        </button>
+      }
+    />
+  )
+}

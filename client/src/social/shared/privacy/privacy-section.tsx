@@ -1,0 +1,81 @@
+import type { PrivacyReply } from "@contract/privacy.ts"
+import type { UsersReply } from "@contract/user.ts"
+import { useState } from "react"
+import { linkPreviewsOn, setLinkPreviews } from "@/conversation/shared/link-previews.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+import { Chevron, Row, Segments, Toggle } from "@/core/ui/kit.ts"
+import { BlocklistSheet } from "./blocklist-sheet.tsx"
+import css from "./privacy.module.css"
+
+const SEEN_BY = [
+  { key: "all", label: "Все" },
+  { key: "nobody", label: "Никто" },
+] as const
+
+export function PrivacySection() {
+  const { data: privacy, setData: setPrivacy } = useLoad((signal) => api<PrivacyReply>("/api/privacy", { signal }), [])
+  const blocks = useLoad(async (signal) => (await api<UsersReply>("/api/me/blocks", { signal })).users, [])
+  const [previews, setPreviews] = useState(linkPreviewsOn)
+  const [open, setOpen] = useState(false)
+  const [save, busy] = useAction(async (last_seen: "all" | "nobody") => {
+    const changed = await api<PrivacyReply>("/api/privacy", { method: "PATCH", body: { last_seen } })
+    setPrivacy({ ...privacy, ...changed })
+  })
+
+  const seenBy = privacy?.last_seen ?? "all"
+  const blocked = blocks.data?.length
+  return (
+    <>
+      <h2 className="section-h">Приватность</h2>
+      <div className="list">
+        <Row
+          icon="eye"
+          title="Кто видит, когда я в сети"
+          sub={
+            !privacy
+              ? "…"
+              : seenBy === "nobody"
+                ? "Никто: вместо «в сети» и времени собеседники видят «был(а) недавно»"
+                : "Все, с кем у вас есть чат"
+          }
+        >
+          {privacy && (
+            <div className={css.choices}>
+              <Segments
+                label="Кто видит, когда я в сети"
+                choices={SEEN_BY}
+                value={seenBy}
+                disabled={busy}
+                onChange={(key) => key !== seenBy && void save(key)}
+              />
+            </div>
+          )}
+        </Row>
+        <Row
+          icon="ban"
+          title="Чёрный список"
+          sub={blocked === undefined ? "…" : blocked > 0 ? `${blocked} — не могут писать и звонить вам` : "Никого"}
+          right={<Chevron />}
+          onClick={() => setOpen(true)}
+        />
+        <Row
+          icon="link"
+          title="Превью ссылок"
+          sub="Карточку собирает сервер Vellomirk: ему уходит только адрес ссылки, текст сообщения — нет"
+          right={
+            <Toggle
+              checked={previews}
+              onChange={(on) => {
+                setLinkPreviews(on)
+                setPreviews(on)
+              }}
+            />
+          }
+        />
+      </div>
+      {open && <BlocklistSheet blocks={blocks} onClose={() => setOpen(false)} />}
+    </>
+  )
+}
