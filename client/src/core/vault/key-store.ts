@@ -297,7 +297,8 @@ async function wipeAccount(): Promise<LockConfig> {
   resetAccountMemory()
   setSessionWrapKey(null)
   // Another tab may have written some of it after the session was cleared.
-  dropKeys(/^vm_(salt$|chats_cache$|ice$|live_shares$|translate_ok$|draft_|rx_)/)
+  // The age at which files are deleted was chosen for this person's: the next one's may be the only copies.
+  dropKeys(/^vm_(salt$|chats_cache$|ice$|live_shares$|translate_ok$|media_keep_days$|draft_|rx_)/)
   await forgetAndDelete(async () => {
     if (isLocalDbGone()) return
     await transact(["kv", "chatKeys", "messages"], async (kv, chatKeys, messages) => {

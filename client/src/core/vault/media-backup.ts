@@ -18,6 +18,7 @@ interface RecordMeta {
 const MAGIC = "VMBK1\n"
 const IV = 12
 const DAMAGED = "Файл копии повреждён"
+const NO_KEY = "Ключ аккаунта недоступен — войдите заново"
 
 const text = (bytes: Uint8Array) => new TextDecoder().decode(bytes)
 
@@ -31,14 +32,21 @@ const readUint32 = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteO
 
 async function openVault() {
   const vault = await openedVault()
-  if (!vault) throw new Error("Ключ аккаунта недоступен — войдите заново")
+  if (!vault) throw new Error(NO_KEY)
   const hash = await crypto.subtle.digest("SHA-256", base64.dec(vault.id))
-  return { key: vault.backupKey, ownerTag: base64.enc(new Uint8Array(hash)).slice(0, 22) }
+  return {
+    key: vault.backupKey,
+    ownerTag: base64.enc(new Uint8Array(hash)).slice(0, 22),
+    /** Once the person has signed out, nothing is found any more: the rest would pass for deleted. */
+    async checkOpen() {
+      if ((await openedVault())?.id !== vault.id) throw new Error(NO_KEY)
+    },
+  }
 }
 
 /** Writes one file after another: all of them together don't fit into memory. */
 export async function writeMediaBackup(sink: ByteSink, progress?: Progress): Promise<{ count: number; bytes: number }> {
-  const { key, ownerTag } = await openVault()
+  const { key, ownerTag, checkOpen } = await openVault()
   const entries = await listMedia()
   const header = { v: 1, owner: ownerTag, created: new Date().toISOString(), count: entries.length }
   const headerBytes = utf8(JSON.stringify(header))
@@ -49,6 +57,7 @@ export async function writeMediaBackup(sink: ByteSink, progress?: Progress): Pro
   const written = { count: 0, bytes: 0 }
   for (const [index, { id, chat, at }] of entries.entries()) {
     const file = await getStoredMedia(id)
+    await checkOpen()
     if (file) {
       const meta = utf8(JSON.stringify({ id, chat, mime: file.type, at } satisfies RecordMeta))
       const plain = await new Blob([uint32(meta.length), meta, file]).arrayBuffer()
@@ -100,7 +109,7 @@ async function openRecord(key: CryptoKey, iv: Bytes, sealed: Bytes): Promise<{ m
 
 /** What was restored before a failure stays restored. */
 export async function readMediaBackup(file: Blob, progress?: Progress): Promise<{ restored: number; skipped: number }> {
-  const { key, ownerTag } = await openVault()
+  const { key, ownerTag, checkOpen } = await openVault()
   const reader = readerOf(file)
   if (file.size < MAGIC.length || text(await reader.take(MAGIC.length)) !== MAGIC) {
     throw new Error("Это не резервная копия медиа")
@@ -117,7 +126,9 @@ export async function readMediaBackup(file: Blob, progress?: Progress): Promise<
     const length = readUint32(await reader.take(4))
     if (length < 32) throw new Error(DAMAGED)
     const { meta, file: media } = await openRecord(key, await reader.take(IV), await reader.take(length - IV))
-    if (await getStoredMedia(meta.id)) done.skipped++
+    const isStored = await getStoredMedia(meta.id)
+    await checkOpen()
+    if (isStored) done.skipped++
     else {
       try {
         // Stored now: by their old time the next start would take them for outdated.

@@ -210,6 +210,12 @@ test("a backup brings the media to another device of the account, once", async (
   )
 })
 
+test("a backup that a sign-out cuts short is none", async () => {
+  for (const id of [1, 2]) await tab.storeMedia(id, file("Фото"), "image/webp")
+  const written = tab.writeMediaBackup({ write: async () => {} }, () => tab.resetMediaVault())
+  await expect(written).rejects.toThrow("Ключ аккаунта недоступен — войдите заново")
+})
+
 test("the backup file has the form that every version reads", async () => {
   await tab.storeMedia(7, file("Фото"), "image/webp", 5, 1000)
   const bytes = new Uint8Array(await (await backup()).copy.arrayBuffer())
