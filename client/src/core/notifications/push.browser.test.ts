@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { newPerson } from "../../../../tests/harness/people.ts"
+import { resetAccountMemory } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
 import { getBase } from "../net/mirrors.ts"
 import { saveSession } from "../net/session.ts"
@@ -10,7 +11,10 @@ saveSession((await newPerson(getBase())).tokens)
 let keyInUse: string | null
 let ready: Promise<unknown>
 const requestPermission = vi.fn()
-const unsubscribe = vi.fn(async () => true)
+const unsubscribe = vi.fn(async () => {
+  keyInUse = null
+  return true
+})
 const subscribe = vi.fn(async ({ applicationServerKey }: { applicationServerKey: Uint8Array }) => {
   keyInUse = btoa(String.fromCharCode(...applicationServerKey))
   return subscription()
@@ -35,7 +39,10 @@ beforeEach(() => {
   vi.clearAllMocks()
   keyInUse = null
   ready = Promise.resolve({ pushManager: { getSubscription: async () => subscription(), subscribe } })
-  Object.defineProperty(navigator, "serviceWorker", { configurable: true, get: () => ({ ready }) })
+  Object.defineProperty(navigator, "serviceWorker", {
+    configurable: true,
+    get: () => ({ ready, getRegistration: () => ready }),
+  })
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -65,6 +72,14 @@ test("the server gets the subscription; one made for another server key is repla
   expect([unsubscribe.mock.calls.length, subscribe.mock.calls.length]).toEqual([1, 1])
   const body = JSON.stringify({ token: '{"endpoint":"https://push.example/1"}', platform: "web" })
   expect(sentTokens(fetches)).toEqual([body, body])
+})
+
+test("what the account before was subscribed to ends with its sign-out", async () => {
+  allow("granted")
+  await subscribeWebPush()
+  resetAccountMemory()
+  expect(await subscribeWebPush()).toBe(true)
+  expect([unsubscribe.mock.calls.length, subscribe.mock.calls.length]).toEqual([1, 2])
 })
 
 test("a service worker that never starts is reported", async () => {

@@ -2,6 +2,7 @@ import type { PushTokenReply, PushTokenRequest, VapidReply } from "@contract/pus
 import { withTimeout } from "../base/async.ts"
 import { base64, base64url } from "../base/crypto.ts"
 import { isDesktop, isIOS, isNative, isStandalone } from "../base/platform.ts"
+import { onAccountWipe } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
 
 export type WebPushState = "unsupported" | "install" | "default" | "granted" | "denied"
@@ -25,6 +26,18 @@ export let webPushReached = true
 /** The browser's own push service may be out of reach; some browsers then never answer. */
 const SUBSCRIBE_MS = 20_000
 
+let unsubscribed: Promise<unknown> = Promise.resolve()
+
+async function unsubscribe(): Promise<void> {
+  const worker = await navigator.serviceWorker.getRegistration()
+  await (await worker?.pushManager.getSubscription())?.unsubscribe()
+}
+
+// After a sign-out without a connection the server goes on sending: the next person here would see who writes.
+onAccountWipe(() => {
+  if (webPushState() === "granted") unsubscribed = withTimeout(unsubscribe(), SUBSCRIBE_MS).catch(() => {})
+})
+
 /** True when the server can reach this browser. Only with `ask` may it ask for permission. */
 export async function subscribeWebPush({ ask = false } = {}): Promise<boolean> {
   let reached = false
@@ -46,6 +59,7 @@ async function subscribe(ask: boolean): Promise<boolean> {
   })
   const { key } = await api<VapidReply>("/api/push/vapid")
   if (!key) return false
+  await unsubscribed
 
   let subscription = await worker.pushManager.getSubscription()
   const usedKey = subscription?.options.applicationServerKey
