@@ -10,6 +10,7 @@ async function confirmEmail(token: string | null) {
       method: "POST",
       headers: { "Content-Type": "application/json" },
       body: JSON.stringify({ token }),
+      signal: AbortSignal.timeout(20_000),
     })
     const { ok, error } = (await response.json()) as { ok?: boolean; error?: string }
     if (response.ok && ok) show("Почта подтверждена", "Можно закрыть эту страницу и пользоваться аккаунтом.")

@@ -72,8 +72,12 @@ export function QrApproveSheet({ initial, onClose }: Props) {
     if (request) void api(`/api/qr/${request.code}/deny`, post).catch(() => {})
     onClose()
   }
-  const onCode = (login: QrLogin | null) => (login ? setAsked({ ...login, scanned: true }) : setManual(true))
   const isLooking = loading && asked !== undefined
+  const onCode = (login: QrLogin | null) => {
+    if (!login) setManual(true)
+    // The camera goes on reading the same code: on a slow line each look-up would be cut off by the next.
+    else if (!isLooking) setAsked({ ...login, scanned: true })
+  }
   const isAutomatic = request?.scanned && !refusal
   const problem = refusal || (!request && error?.message)
 

@@ -55,7 +55,7 @@ export async function checkInBrowser(): Promise<UpdateInfo | null> {
   // Without a worker so far, this page is as new as the one that is being installed.
   if (known || !registration?.active) return known
   lastCheck = performance.now()
-  await registration.update().catch(() => {
+  await withTimeout(registration.update(), INSTALL_MS).catch(() => {
     throw unreachable()
   })
   const { installing } = registration
