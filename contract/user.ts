@@ -1,3 +1,4 @@
+import type { FoundChat } from "./chat.ts"
 import type { ServerTime } from "./common.ts"
 
 /** One person or bot, as every list, chat and message carries it. */
@@ -60,17 +61,6 @@ export interface SearchReply {
   users: User[]
   bots: User[]
   chats: FoundChat[]
-}
-
-/** A public group or channel. */
-export interface FoundChat {
-  id: number
-  type: "group" | "channel"
-  name: string
-  avatar?: string | null
-  username?: string | null
-  members_count: number
-  about?: string
 }
 
 /** GET "/api/bots/find" */

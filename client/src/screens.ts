@@ -133,13 +133,6 @@ export const FolderEditor = lazyScreen(() => import("./social/folders/folder-edi
 export const FolderPicker = lazyScreen(() => import("./social/folders/folder-picker.tsx").then((m) => m.FolderPicker), {
   overlay: true,
 })
-/** What a search finds beside the user's own chats. `hasOwn`: it found some of those too. */
-export const SearchSections = missing<{
-  text: string
-  hasOwn: boolean
-  onClear: () => void
-  onOpen: (chat: Chat) => void
-}>()
 export const StoriesBar = missing()
 
 // Channels and broadcasts.

@@ -1,11 +1,13 @@
-import { type ReactNode, useState } from "react"
+import { type ReactNode, useEffect, useState } from "react"
+import { forgetSearchIndex } from "@/conversation/shared/message-search.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { SearchField } from "@/core/ui/kit.ts"
-import { SearchSections } from "@/screens.ts"
 import { ChatList } from "./chat-list.tsx"
 import type { ChatRowActions } from "./chat-row.tsx"
 import css from "./chat-search.module.css"
 import { findChats, isListed } from "./chat-tabs.ts"
+import { FoundElsewhere } from "./found-elsewhere.tsx"
+import { FoundMessages } from "./found-messages.tsx"
 
 interface Props {
   activeId: number | null
@@ -16,14 +18,18 @@ interface Props {
 
 export function ChatSearch({ activeId, actions, children }: Props) {
   const [text, setText] = useState("")
-  if (!SearchSections) return children
   const clear = () => setText("")
+  const blank = !text.trim()
+  useEffect(() => {
+    // The next search sees what came meanwhile.
+    if (blank) forgetSearchIndex()
+  }, [blank])
   return (
     <>
       <div className={css.bar}>
         <SearchField text={text} onChange={setText} placeholder="Поиск: люди, боты, каналы, группы" />
       </div>
-      {text.trim() ? <Found text={text} activeId={activeId} actions={actions} onClear={clear} /> : children}
+      {!blank ? <Found text={text} activeId={activeId} actions={actions} onClear={clear} /> : children}
     </>
   )
 }
@@ -38,9 +44,8 @@ function Found({ text, activeId, actions, onClear }: Omit<Props, "children"> & {
           <ChatList chats={own} activeId={activeId} actions={actions} />
         </>
       )}
-      {SearchSections && (
-        <SearchSections text={text} hasOwn={own.length > 0} onClear={onClear} onOpen={actions.onOpen} />
-      )}
+      <FoundMessages text={text} onClear={onClear} onOpen={actions.onOpen} />
+      <FoundElsewhere text={text} hasOwn={own.length > 0} onClear={onClear} onOpen={actions.onOpen} />
     </>
   )
 }
