@@ -7,8 +7,8 @@ export interface Hand {
 
 let lastId = 100
 
-/** A finger (or the mouse) on an element. Places are px from the element's middle. */
-export function fingers(element: Element, pointerType: "touch" | "mouse" = "touch", isPrimary = true): Hand {
+/** A finger (or the mouse, or a pen) on an element. Places are px from the element's middle. */
+export function fingers(element: Element, pointerType: "touch" | "mouse" | "pen" = "touch", isPrimary = true): Hand {
   const pointerId = ++lastId
   const box = element.getBoundingClientRect()
   const send = (type: string, x: number, y: number, buttons: number) =>

@@ -179,7 +179,7 @@ export function createHand(canvas: HTMLCanvasElement, editor: Editor, onMove: ()
   canvas.addEventListener("pointerup", onUp, { signal })
   canvas.addEventListener("pointercancel", onUp, { signal })
   // The click after a tap would land on what the tap has opened.
-  canvas.addEventListener("touchend", (event) => event.preventDefault(), { signal })
+  canvas.addEventListener("touchend", (event) => event.cancelable && event.preventDefault(), { signal })
   return {
     /** The one that is being drawn. */
     stroke: () => (gesture?.kind === "draw" ? gesture.stroke : null),

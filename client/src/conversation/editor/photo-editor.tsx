@@ -78,10 +78,13 @@ export function PhotoEditor(props: PhotoEditorProps) {
     const { picture, doc } = editor.getState()
     if (!picture) return
     if (isUntouched(doc)) return overlayOnly ? onCancel() : onDone(file)
-    const result = await (overlayOnly ? picture.toOverlay(doc) : picture.toFile(doc, file.name)).catch((cause) => {
+    try {
+      const result = await (overlayOnly ? picture.toOverlay(doc) : picture.toFile(doc, file.name))
+      if (isMounted()) onDone(result)
+    } catch (cause) {
+      // The untouched photo in its place could show what was painted over.
       throw new Error(overlayOnly ? "Не удалось сохранить надписи" : "Не удалось сохранить фото", { cause })
-    })
-    if (isMounted()) onDone(result)
+    }
   })
 
   const [pickSticker] = useAction(async (id: string) => {
@@ -94,7 +97,7 @@ export function PhotoEditor(props: PhotoEditorProps) {
   const onKeyDown = (event: KeyboardEvent) => {
     if (editor.getState().typed) return
     if (event.key === "Delete" || event.key === "Backspace") editor.deleteSelected()
-    if (event.code !== "KeyZ" || !(event.ctrlKey || event.metaKey)) return
+    if (event.code !== "KeyZ" || event.shiftKey || !(event.ctrlKey || event.metaKey)) return
     event.preventDefault()
     editor.undo()
   }

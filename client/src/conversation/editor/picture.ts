@@ -5,9 +5,6 @@ import { type FilterId, filterPixels } from "./filters.ts"
 
 const EDITOR_MAX_SIDE = 2560
 
-type Source = HTMLImageElement
-type Turn = Pick<EditorSnapshot, "rot" | "flip">
-
 function surface(width: number, height: number): CanvasRenderingContext2D {
   const canvas = document.createElement("canvas")
   canvas.width = width
@@ -20,18 +17,23 @@ const release = (used: CanvasRenderingContext2D | null) => {
   if (used) used.canvas.width = used.canvas.height = 0
 }
 
-const workingSize = (source: Source) => fitInto(source.naturalWidth, source.naturalHeight, EDITOR_MAX_SIDE)
+function scaleDown(image: HTMLImageElement): CanvasRenderingContext2D {
+  const { width, height } = fitInto(image.naturalWidth, image.naturalHeight, EDITOR_MAX_SIDE)
+  const source = surface(width, height)
+  source.imageSmoothingQuality = "high"
+  source.drawImage(image, 0, 0, width, height)
+  return source
+}
 
 /** Mirrored first, then turned. */
-function renderBaseImage(source: Source, { rot, flip }: Turn): CanvasRenderingContext2D {
-  const { width, height } = workingSize(source)
+function renderBaseImage({ canvas }: CanvasRenderingContext2D, { rot, flip }: EditorSnapshot) {
+  const { width, height } = canvas
   const isOnSide = rot % 180 !== 0
   const base = isOnSide ? surface(height, width) : surface(width, height)
-  base.imageSmoothingQuality = "high"
   base.translate(base.canvas.width / 2, base.canvas.height / 2)
   base.rotate((rot * Math.PI) / 180)
   if (flip) base.scale(-1, 1)
-  base.drawImage(source, -width / 2, -height / 2, width, height)
+  base.drawImage(canvas, -width / 2, -height / 2)
   base.resetTransform()
   return base
 }
@@ -43,9 +45,17 @@ function applyFilter(base: CanvasRenderingContext2D, id: FilterId) {
   base.putImageData(pixels, 0, 0)
 }
 
+async function encode(result: CanvasRenderingContext2D, type: string, name: string): Promise<File> {
+  try {
+    return new File([await canvasToBlob(result.canvas, type, 0.92)], name, { type })
+  } finally {
+    release(result)
+  }
+}
+
 interface PictureOptions {
   /** What was drawn over it before, as a picture. The eraser takes that too. */
-  overlay: Source | null
+  overlay: HTMLImageElement | null
   /** It has no transparency to keep. */
   isPng: boolean
 }
@@ -53,8 +63,9 @@ interface PictureOptions {
 export type Picture = ReturnType<typeof createPicture>
 
 /** Draws the document. What takes long is kept until it changes. */
-export function createPicture(source: Source, { overlay, isPng }: PictureOptions) {
-  const { width: W, height: H } = workingSize(source)
+export function createPicture(image: HTMLImageElement, { overlay, isPng }: PictureOptions) {
+  const source = scaleDown(image)
+  const { width: W, height: H } = source.canvas
   let base: CanvasRenderingContext2D | null = null
   let baseOf: unknown[] = []
   let ink: CanvasRenderingContext2D | null = null
@@ -132,7 +143,7 @@ export function createPicture(source: Source, { overlay, isPng }: PictureOptions
     },
 
     /** The part that was chosen, as a new file. */
-    async toFile(doc: EditorSnapshot, name: string): Promise<File> {
+    toFile(doc: EditorSnapshot, name: string): Promise<File> {
       const { crop, dims } = doc
       const width = Math.max(1, Math.round(crop.w))
       const height = Math.max(1, Math.round(crop.h))
@@ -141,29 +152,21 @@ export function createPicture(source: Source, { overlay, isPng }: PictureOptions
       result.translate(-Math.min(Math.round(crop.x), dims.W - width), -Math.min(Math.round(crop.y), dims.H - height))
       result.drawImage(baseFor(doc), 0, 0)
       drawOver(result, doc)
-      const [type, ending] = keepsTransparency(doc) ? ["image/png", "png"] : ["image/jpeg", "jpg"]
-      try {
-        const blob = await canvasToBlob(result.canvas, type!, 0.92)
-        return new File([blob], `${name.replace(/\.[^.]*$/, "") || "photo"}.${ending}`, { type })
-      } finally {
-        release(result)
-      }
+      const stem = name.replace(/\.[^.]*$/, "") || "photo"
+      return keepsTransparency(doc)
+        ? encode(result, "image/png", `${stem}.png`)
+        : encode(result, "image/jpeg", `${stem}.jpg`)
     },
 
     /** Only what was drawn and written, without a name. */
-    async toOverlay(doc: EditorSnapshot): Promise<File> {
+    toOverlay(doc: EditorSnapshot): Promise<File> {
       const result = surface(doc.dims.W, doc.dims.H)
       drawOver(result, doc)
-      try {
-        const blob = await canvasToBlob(result.canvas, "image/png", 1)
-        return new File([blob], "", { type: "image/png" })
-      } finally {
-        release(result)
-      }
+      return encode(result, "image/png", "")
     },
 
     release() {
-      for (const used of [base, ink, wet]) release(used)
+      for (const used of [source, base, ink, wet]) release(used)
       base = ink = wet = null
     },
   }

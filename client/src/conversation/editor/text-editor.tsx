@@ -49,6 +49,8 @@ function OpenTextEditor({ editor, typed: { text, color, style } }: Props & { typ
           value={text}
           style={look}
           data-dark={(!hasPlate && color === "#000000") || undefined}
+          // To go on writing; a press moves it afterwards.
+          onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
           onChange={({ target }) => editor.type({ text: target.value })}
         />
         <Colors value={color} onChange={(next) => editor.type({ color: next })} />
