@@ -1,5 +1,5 @@
-import { mkdirSync, rmSync } from "node:fs"
-import { resolve } from "node:path"
+import { mkdirSync, readdirSync, rmSync } from "node:fs"
+import { join, resolve } from "node:path"
 import { installBrowser, installPackages, needNode, tool } from "./setup.mjs"
 
 needNode()
@@ -8,7 +8,20 @@ await installBrowser()
 
 const folder = resolve(".run", `test-${process.pid}`)
 mkdirSync(folder, { recursive: true })
-process.on("exit", () => rmSync(folder, { recursive: true, force: true }))
+// What a failed run tells about its journeys stays until the next one.
+for (const name of readdirSync(".run")) {
+  const [, pid] = name.match(/^test-(\d+)$/) ?? []
+  if (pid && !isRunning(Number(pid))) rmSync(join(".run", name), { recursive: true, force: true })
+}
+process.on("exit", (code) => rmSync(code ? join(folder, "site") : folder, { recursive: true, force: true }))
+
+function isRunning(pid) {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
 
 tool("biome", ["ci"])
 await import("./import-rules.mjs")
