@@ -15,6 +15,7 @@ const unsubscribe = vi.fn(async () => {
   keyInUse = null
   return true
 })
+const close = vi.fn()
 const subscribe = vi.fn(async ({ applicationServerKey }: { applicationServerKey: Uint8Array }) => {
   keyInUse = btoa(String.fromCharCode(...applicationServerKey))
   return subscription()
@@ -38,7 +39,8 @@ const sentTokens = (fetches: { mock: { calls: Parameters<typeof fetch>[] } }) =>
 beforeEach(() => {
   vi.clearAllMocks()
   keyInUse = null
-  ready = Promise.resolve({ pushManager: { getSubscription: async () => subscription(), subscribe } })
+  const pushManager = { getSubscription: async () => subscription(), subscribe }
+  ready = Promise.resolve({ pushManager, getNotifications: async () => [{ close }] })
   Object.defineProperty(navigator, "serviceWorker", {
     configurable: true,
     get: () => ({ ready, getRegistration: () => ready }),
@@ -79,7 +81,7 @@ test("what the account before was subscribed to ends with its sign-out", async (
   await subscribeWebPush()
   resetAccountMemory()
   expect(await subscribeWebPush()).toBe(true)
-  expect([unsubscribe.mock.calls.length, subscribe.mock.calls.length]).toEqual([1, 2])
+  expect([close, unsubscribe, subscribe].map(({ mock }) => mock.calls.length)).toEqual([1, 1, 2])
 })
 
 test("a service worker that never starts is reported", async () => {

@@ -28,14 +28,15 @@ const SUBSCRIBE_MS = 20_000
 
 let unsubscribed: Promise<unknown> = Promise.resolve()
 
-async function unsubscribe(): Promise<void> {
+async function endWebPush(): Promise<void> {
   const worker = await navigator.serviceWorker.getRegistration()
+  for (const notice of (await worker?.getNotifications()) ?? []) notice.close()
   await (await worker?.pushManager.getSubscription())?.unsubscribe()
 }
 
-// After a sign-out without a connection the server goes on sending: the next person here would see who writes.
+// The next person here must not see who writes, and after a sign-out without a connection the server goes on sending.
 onAccountWipe(() => {
-  if (webPushState() === "granted") unsubscribed = withTimeout(unsubscribe(), SUBSCRIBE_MS).catch(() => {})
+  if (webPushState() === "granted") unsubscribed = withTimeout(endWebPush(), SUBSCRIBE_MS).catch(() => {})
 })
 
 /** True when the server can reach this browser. Only with `ask` may it ask for permission. */
