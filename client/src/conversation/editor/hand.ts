@@ -88,11 +88,13 @@ export function createHand(canvas: HTMLCanvasElement, editor: Editor, onMove: ()
     const { picture, typed, isPanelOpen, tool } = editor.getState()
     if (event.button !== 0 || !picture || typed) return
     const isPen = event.pointerType === "pen"
-    if (isPen) {
-      // The hand that holds it rests on the glass.
+    // The hand that holds a pen rests on the glass.
+    if (!isPen && [...pressed.values()].some((one) => one.isPen)) return
+    if (event.isPrimary) {
+      // What was pressed before is that hand, or its end was never told.
       pressed.clear()
       gesture = null
-    } else if ([...pressed.values()].some((one) => one.isPen)) return
+    }
     try {
       canvas.setPointerCapture(event.pointerId)
     } catch {

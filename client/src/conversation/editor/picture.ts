@@ -38,9 +38,8 @@ function renderBaseImage({ canvas }: CanvasRenderingContext2D, { rot, flip }: Ed
   return base
 }
 
-function applyFilter(base: CanvasRenderingContext2D, id: FilterId) {
-  if (id === "none") return
-  const pixels = base.getImageData(0, 0, base.canvas.width, base.canvas.height)
+function applyFilter(base: CanvasRenderingContext2D, plain: ImageData, id: FilterId) {
+  const pixels = new ImageData(plain.data.slice(), plain.width)
   filterPixels(pixels.data, id)
   base.putImageData(pixels, 0, 0)
 }
@@ -68,6 +67,8 @@ export function createPicture(image: HTMLImageElement, { overlay, isPng }: Pictu
   const { width: W, height: H } = source.canvas
   let base: CanvasRenderingContext2D | null = null
   let baseOf: unknown[] = []
+  /** The base without a filter, once there was one. */
+  let plain: ImageData | null = null
   let ink: CanvasRenderingContext2D | null = null
   let inked: readonly EditorStroke[] | null = null
   let wet: CanvasRenderingContext2D | null = null
@@ -77,14 +78,20 @@ export function createPicture(image: HTMLImageElement, { overlay, isPng }: Pictu
   const baseFor = (doc: EditorSnapshot, isClear = keepsTransparency(doc)) => {
     const { rot, flip, filter } = doc
     const next = [rot, flip, filter, isClear]
-    if (!base || next.some((part, i) => part !== baseOf[i])) {
+    if (base && next.every((part, i) => part === baseOf[i])) return base.canvas
+    if (!base || !plain || rot !== baseOf[0] || flip !== baseOf[1]) {
       release(base)
       base = renderBaseImage(source, doc)
-      applyFilter(base, filter)
-      // A JPEG turns what is transparent black.
-      if (!isClear) fillBehind(base.canvas)
-      baseOf = next
+      plain = null
     }
+    if (plain || filter !== "none") {
+      // Whoever looks for a filter tries one after the other.
+      plain ??= base.getImageData(0, 0, base.canvas.width, base.canvas.height)
+      applyFilter(base, plain, filter)
+    }
+    // A JPEG turns what is transparent black.
+    if (!isClear) fillBehind(base.canvas)
+    baseOf = next
     return base.canvas
   }
 
