@@ -1,3 +1,4 @@
+import "../client/src/core/base/old-browsers.ts"
 import type { PushData, PushPayload, SwOpenMessage } from "../contract/push.ts"
 
 declare const self: ServiceWorkerScope

@@ -1,3 +1,4 @@
+import "@/core/base/old-browsers.ts"
 import "@/core/ui/tokens.css"
 import "@/core/ui/base.css"
 import "@/core/base/one-sound.ts"

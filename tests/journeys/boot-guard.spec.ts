@@ -1,5 +1,6 @@
 import type { Page } from "playwright/test"
-import { expect, test } from "../harness/page.ts"
+import { enter, expect, test } from "../harness/page.ts"
+import { newPerson } from "../harness/people.ts"
 
 // What an old browser does with the client: it can't read it.
 const UNREADABLE = { contentType: "text/javascript", body: "const = 1" }
@@ -65,4 +66,14 @@ test("does not wait for ever for a script that hangs", async ({ page }) => {
   await expect(box(page)).toBeHidden()
   await page.clock.runFor(200)
   await expect(page.getByText("пустой экран · ")).toBeVisible()
+})
+
+test("an iPhone that stays on iOS 16 opens a chat by its link", async ({ page, service }) => {
+  await page.addInitScript(
+    "delete URL.canParse; delete URL.parse; delete Promise.withResolvers; delete AbortSignal.any",
+  )
+  const [anna, boris] = await Promise.all([newPerson(service.origin), newPerson(service.origin)])
+  await enter(page, anna)
+  await page.goto(`/@${boris.user.username}`)
+  await expect(page.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
 })
