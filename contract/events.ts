@@ -1,5 +1,6 @@
 import type { SessionEvents } from "./auth.ts"
 import type { CallEvents } from "./calls.ts"
+import type { CommentEvents } from "./channels.ts"
 import type { ChatEvents } from "./chat.ts"
 import type { Sealed } from "./common.ts"
 import type { FolderEvents } from "./folders.ts"
@@ -11,6 +12,7 @@ import type { ScheduledEvents } from "./scheduled.ts"
 /** What the service sends on the socket, by event name. Each family declares its own in its file. */
 export interface SocketEvents
   extends ChatEvents,
+    CommentEvents,
     FolderEvents,
     MessageEvents,
     LiveEvents,

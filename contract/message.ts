@@ -244,9 +244,6 @@ export interface MessageEvents {
   "message:poll": { chat_id: number; message_id: number; poll: PollState }
   /** Views by message id. */
   "message:views": { chat_id: number; views: Record<string, number> }
-  /** `count`: comments of the post from now on. */
-  "comment:new": { chat_id: number; post_id: number; count: number }
-  "comment:deleted": { chat_id: number; post_id: number; count: number }
   /** A reminder that the person set on a message; `where` is the chat's name. */
   reminder: { chat_id?: number; message_id?: number; where?: string }
 }

@@ -2,6 +2,7 @@ import type { UserRecord } from "../base/accounts.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { nameOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
+import { channelByName } from "../chats/channels.ts"
 
 const USERNAME = /^[a-z0-9_]{3,32}$/
 const LOGIN = /^[a-z0-9_.-]{3,32}$/
@@ -19,7 +20,8 @@ export function usernameFor(app: Service, value: unknown, login: string, user?: 
   if (PRODUCT.test(username) && !user?.staff)
     throw taken("Имена, которые начинаются с vellomirk, оставлены за командой")
   const holder = app.accounts.byUsername(username)
-  if (holder && holder !== user) throw taken("Это @имя уже занято")
+  // A channel called like a person would take over their mentions.
+  if ((holder && holder !== user) || channelByName(app, username)) throw taken("Это @имя уже занято")
   return username
 }
 

@@ -20,6 +20,8 @@ export interface UserRecord {
   official?: boolean
   staff?: boolean
   face?: "admin" | "moderation"
+  /** Has confirmed to be of age. */
+  adult?: boolean
 }
 
 export interface LoginRecord {

@@ -28,6 +28,24 @@ export interface ChatRecord {
   /** Message ids, newest pin first. */
   pinned: number[]
   banned?: { reason?: string }
+  channel?: ChannelRecord
+}
+
+/** What only channels have. */
+export interface ChannelRecord {
+  /** Its public name. */
+  username: string
+  is_public: boolean
+  category: string
+  ads_enabled: boolean
+  signatures: boolean
+  comments: boolean
+  adult: boolean
+  adult_status?: "approved" | "rejected" | "pending"
+  /** Whole units of the currency; 0: not sold. */
+  sub_price: number
+  private_price: number
+  closed: boolean
 }
 
 export interface MemberRecord {
@@ -47,6 +65,9 @@ export interface MemberRecord {
   archived?: boolean
   muted_until?: ServerTime | null
   notify_mode?: "mentions"
+  joined_at?: ServerTime
+  /** End of the paid subscription. */
+  sub_until?: ServerTime | null
 }
 
 export interface PollRecord {
@@ -82,6 +103,8 @@ export interface MessageRecord {
   played_by?: number[]
   once_opened?: number[]
   viewers?: number[]
+  /** Who has paid for the post. */
+  unlocked_by?: number[]
   hidden_for?: number[]
   live_last?: { data: Sealed; at: number }
   poll?: PollRecord

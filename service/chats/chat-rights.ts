@@ -1,4 +1,5 @@
-import type { ChatRecord, MemberRecord } from "./chat-records.ts"
+import type { ServerTime } from "../../contract/common.ts"
+import type { ChatRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
 
 export const ADMIN_RIGHTS = ["info", "delete", "ban", "invite", "pin"] as const
 export const MEMBER_PERMS = ["send", "media", "add", "pin", "info", "calls"] as const
@@ -18,4 +19,12 @@ export function may(chat: ChatRecord, member: MemberRecord, perm: MemberPerm): b
   const right = ADMIN_RIGHTS.find((known) => known === perm)
   if (isAdmin(member) && (!right || hasRight(chat, member, right))) return true
   return chat.perms?.[perm] !== false
+}
+
+/** Posts of an 18+ channel can be for sale. Whoever hasn't paid gets neither their words nor their file, on any way. */
+export function isLocked({ channel }: ChatRecord, member: MemberRecord, post: MessageRecord, now: ServerTime): boolean {
+  if (!channel?.adult || isAdmin(member) || post.type === "system") return false
+  const { access } = post.meta
+  if (access?.price) return !post.unlocked_by?.includes(member.user_id)
+  return (channel.closed || access?.subs === true) && !((member.sub_until ?? "") > now)
 }

@@ -1,12 +1,13 @@
 import type { Chat } from "../../contract/chat.ts"
-import type { Message, PollState, QuotedMessage, Reaction } from "../../contract/message.ts"
+import type { LockedPost, Message, PollState, QuotedMessage, Reaction } from "../../contract/message.ts"
 import type { User } from "../../contract/user.ts"
 import { fileUrl } from "../base/files.ts"
 import type { Service } from "../base/service.ts"
 import { isBlocked } from "../people/blocks.ts"
 import { personFor } from "../people/people.ts"
-import type { MemberRecord, MessageRecord } from "./chat-records.ts"
-import { ADMIN_RIGHTS, hasRight, isAdmin } from "./chat-rights.ts"
+import { commentCount, paidStats } from "./channel-records.ts"
+import type { ChatRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
+import { ADMIN_RIGHTS, hasRight, isAdmin, isLocked } from "./chat-rights.ts"
 import { chatStore, hadFile } from "./chat-store.ts"
 
 /** A person of a chat; a deleted account keeps its place in the history. */
@@ -55,7 +56,7 @@ function fileUrlOf(message: MessageRecord): string | null {
 function quoteFor(app: Service, viewer: MemberRecord, id: number): QuotedMessage | null {
   const store = chatStore(app)
   const quoted = store.message(id)
-  if (!quoted || !store.sees(viewer, quoted)) return null
+  if (!quoted || !store.sees(viewer, quoted) || isClosed(app, viewer, quoted)) return null
   return {
     id,
     sender_id: quoted.sender_id,
@@ -67,17 +68,32 @@ function quoteFor(app: Service, viewer: MemberRecord, id: number): QuotedMessage
   }
 }
 
+const isClosed = (app: Service, viewer: MemberRecord, post: MessageRecord) =>
+  isLocked(chatStore(app).chats.get(post.chat_id)!, viewer, post, app.clock.stamp())
+
+function lockedPost({ channel }: ChatRecord, { meta, poll }: MessageRecord): LockedPost {
+  const { price = 0 } = meta.access ?? {}
+  const kind = poll ? "poll" : (meta.external?.kind ?? "text")
+  return { kind, price: price / 1_000_000, sub_price: channel?.sub_price }
+}
+
 export function messageFor(app: Service, viewer: MemberRecord, message: MessageRecord): Message {
   const readerId = viewer.user_id
+  const chat = chatStore(app).chats.get(message.chat_id)!
+  const closed = isClosed(app, viewer, message)
+  const { album, album_i, author, access } = message.meta
   return {
+    ...(closed && { locked: lockedPost(chat, message) }),
     id: message.id,
     chat_id: message.chat_id,
     sender_id: message.sender_id,
     sender: personOf(app, readerId, message.sender_id),
     type: message.type,
-    content: message.content,
+    content: closed ? "" : message.content,
     key_version: message.key_version,
-    meta: message.meta,
+    meta: closed
+      ? { album, album_i, author, access }
+      : { ...message.meta, ...(message.unlocked_by?.includes(readerId) && { paid: true }) },
     created_at: message.created_at,
     edited_at: message.edited_at ?? null,
     expires_at: message.expires_at ?? null,
@@ -86,9 +102,10 @@ export function messageFor(app: Service, viewer: MemberRecord, message: MessageR
     played_by: message.played_by ?? [],
     once_opened: message.once_opened ?? [],
     live_last: message.live_last ?? null,
-    poll: pollFor(readerId, message),
+    poll: closed ? null : pollFor(readerId, message),
     views: message.viewers?.length ?? 0,
-    file_url: fileUrlOf(message),
+    comments: chat.channel ? commentCount(app, message.id) : undefined,
+    file_url: closed ? null : fileUrlOf(message),
     reply_to: message.reply_to_id ? quoteFor(app, viewer, message.reply_to_id) : null,
     topic_id: message.topic_id ?? null,
   }
@@ -97,6 +114,18 @@ export function messageFor(app: Service, viewer: MemberRecord, message: MessageR
 /** Highest id that reached anybody but the reader. */
 export const deliveredFor = (members: MemberRecord[], readerId: number) =>
   members.reduce((most, member) => (member.user_id === readerId ? most : Math.max(most, member.delivered_to)), 0)
+
+function channelFor(app: Service, chat: ChatRecord, viewer: MemberRecord): Partial<Chat> {
+  const { channel } = chat
+  if (!channel) return {}
+  const subUntil = viewer.sub_until ?? null
+  return {
+    ...channel,
+    sub_until: subUntil && subUntil > app.clock.stamp() ? subUntil : null,
+    can_buy: channel.adult && channel.sub_price > 0 && !isAdmin(viewer) && channel.adult_status === "approved",
+    paid_stats: channel.adult && isAdmin(viewer) ? paidStats(app, chat.id) : undefined,
+  }
+}
 
 export function chatFor(app: Service, viewer: MemberRecord): Chat {
   const store = chatStore(app)
@@ -122,10 +151,12 @@ export function chatFor(app: Service, viewer: MemberRecord): Chat {
     avatar: peer ? (peer.avatar ?? null) : (chat.avatar ?? null),
     about: chat.about ?? "",
     official: peer?.official ?? false,
+    ...(chat.channel && channelFor(app, chat, viewer)),
     peer,
-    members: channel
-      ? undefined
-      : members.map((member) => ({ ...personOf(app, readerId, member.user_id), role: member.role })),
+    // Readers of a channel learn who leads it, and nobody else.
+    members: members
+      .filter((member) => !channel || member.role === "owner")
+      .map((member) => ({ ...personOf(app, readerId, member.user_id), role: member.role })),
     members_count: members.length,
     key: ownKey ? { key_version: chat.key_version, ...ownKey } : null,
     unread,
@@ -157,7 +188,7 @@ export function chatFor(app: Service, viewer: MemberRecord): Chat {
     blocked_by: peerId !== null && isBlocked(app, peerId, readerId),
     banned: chat.banned ?? false,
     topics: chat.topics ?? false,
-    invite_code: admits ? (chat.invite_code ?? null) : null,
+    invite_code: admits || (channel && isAdmin(viewer)) ? (chat.invite_code ?? null) : null,
     auto_join: chat.auto_join ?? false,
     requests: admits ? (chat.requests?.length ?? 0) : 0,
     rekey: chat.rekey ?? false,

@@ -35,6 +35,7 @@ export function addMember(app: Service, chat: ChatRecord, userId: number, more?:
     read_to: last,
     delivered_to: 0,
     cleared_to: 0,
+    joined_at: app.clock.stamp(),
     ...more,
   })
 }

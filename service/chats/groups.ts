@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto"
-import type { ChatReply, JoinRequestsReply, ResolvedChatReply, SealedKeyEntry } from "../../contract/chat.ts"
+import type { ChatReply, JoinRequestsReply, SealedKeyEntry } from "../../contract/chat.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
@@ -104,20 +104,6 @@ export function groups(app: Service) {
   })
 
   // Coming in by the link
-
-  http.get("/api/channels/resolve", ({ user, query }): ResolvedChatReply => {
-    const chat = query.id
-      ? store.chats.get(Number(query.id))
-      : store.chats.find((one) => Boolean(query.invite) && one.invite_code === query.invite)
-    const member = chat && store.member(chat.id, user.id)
-    // Without the link only a member learns that there is such a group.
-    if (chat?.type !== "group" || chat.banned || !(member || (query.invite && chat.invite_code === query.invite))) {
-      throw notFound(query.username ? "Такого @имени нет" : "Ссылка больше не работает")
-    }
-    const { id, name, avatar, about = "" } = chat
-    const members_count = store.membersOf(id).length
-    return { chat: { id, type: "group", name, avatar, about, members_count }, member: member !== undefined }
-  })
 
   http.post("/api/groups/:id{[0-9]+}/join", ({ user, params, body }) => {
     const chat = store.chats.get(Number(params.id))

@@ -91,7 +91,14 @@ export function checkRights(app: Service, entry: Entry, hasFile: boolean, album:
   }
 }
 
-export function readMeta(entry: Entry, fields: Fields, clientId: string | undefined, now: number): MessageMeta {
+interface Sender {
+  clientId: string | undefined
+  /** Signs the posts of a channel that wants it. */
+  author: string
+  now: number
+}
+
+export function readMeta(entry: Entry, fields: Fields, { clientId, author, now }: Sender): MessageMeta {
   const { store, chat, me } = entry
   const meta: MessageMeta = {}
   if (clientId) meta.client_id = clientId
@@ -108,6 +115,14 @@ export function readMeta(entry: Entry, fields: Fields, clientId: string | undefi
     const mentions = Array.isArray(given) ? given.map(Number).filter((id) => store.member(chat.id, id)) : []
     if (mentions.length) meta.mentions = [...new Set(mentions)]
     if (fields.flag("mention_all") && isAdmin(me)) meta.mention_all = true
+  }
+  if (chat.channel) {
+    if (chat.channel.signatures) meta.author = author
+    const price = Math.round(Number(fields.text("access_price") ?? 0) * 100) / 100
+    if (price && !(chat.channel.adult && price >= 0.1 && price <= 5000))
+      throw badInput("Цена — от 0,1 до 5 000 USDT VLM")
+    if (price) meta.access = { price: price * 1_000_000 }
+    else if (chat.channel.adult && fields.flag("access_subs")) meta.access = { subs: true }
   }
   const live = fields.parsed("live") as { minutes?: unknown } | undefined
   const minutes = Number(live?.minutes)

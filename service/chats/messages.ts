@@ -51,7 +51,7 @@ export function messages(app: Service) {
     checkRights(app, entry, hasFile, fields.text("album"))
     const upload = uploadId ? finishedUpload(app, call.user.id, uploadId) : null
     if (bytes) checkSize(app, call.user, bytes.length)
-    const meta = readMeta(entry, fields, clientId, clock.now())
+    const meta = readMeta(entry, fields, { clientId, author: call.user.display_name, now: clock.now() })
     const poll = pollFrom(fields.parsed("poll"), isPlain(chat))
     if (poll?.options) meta.poll = { options: poll.options }
     const replyTo = store.message(fields.number("reply_to_id") ?? 0)

@@ -1,5 +1,7 @@
 export { bots } from "./bots.ts"
+export { channels } from "./channels.ts"
 export { chats } from "./chats.ts"
+export { comments } from "./comments.ts"
 export { groups } from "./groups.ts"
 export { live } from "./live.ts"
 export { marks } from "./marks.ts"

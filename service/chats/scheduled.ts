@@ -84,7 +84,7 @@ export function scheduled(app: Service) {
     if (bytes) checkSize(app, user, bytes.length)
     const key_version = fields.number("key_version") ?? 1
     const content = checkSealed(chat, fields.text("content"), key_version)
-    const meta = readMeta(entry, fields, clientId, clock.now())
+    const meta = readMeta(entry, fields, { clientId, author: user.display_name, now: clock.now() })
     const draft: Draft = { type: "e2e", content, key_version, meta, topic_id: fields.number("topic_id") || undefined }
     const replyTo = store.message(fields.number("reply_to_id") ?? 0)
     if (replyTo?.chat_id === chat.id && store.sees(me, replyTo)) draft.reply_to_id = replyTo.id

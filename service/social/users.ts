@@ -3,6 +3,7 @@ import type { UserRecord } from "../base/accounts.ts"
 import { notFound } from "../base/failure.ts"
 import { nameOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
+import { findChannels } from "../chats/channels.ts"
 import { chatStore } from "../chats/chat-store.ts"
 import { blockedBy } from "../people/blocks.ts"
 import { personFor } from "../people/people.ts"
@@ -40,7 +41,7 @@ export function users(app: Service) {
     const found = search(user, query.q)
     const records = (bots: boolean) =>
       found.filter((person) => Boolean(person.is_bot) === bots).map((person) => personFor(app, user.id, person))
-    return { users: records(false), bots: records(true), chats: [] }
+    return { users: records(false), bots: records(true), chats: findChannels(app, nameOf(query.q)) }
   })
 
   http.get("/api/bots/find", ({ user, query }): BotsFoundReply => {

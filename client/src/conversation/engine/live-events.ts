@@ -57,7 +57,7 @@ export function followEvents(chat: OpenChat, onNew: (row: Message, message: Chat
       return { ...message, meta: { ...message.meta, live } }
     }),
   )
-  const onComment = ({ post_id, count }: SocketEvents["comment:new"]) =>
+  const onComment = ({ post_id, count }: Pick<SocketEvents["comment:new"], "post_id" | "count">) =>
     change(post_id, (message) => ({ ...message, comments: count }))
   on("comment:new", onComment)
   on("comment:deleted", onComment)

@@ -1,0 +1,79 @@
+import { afterAll, expect, test } from "vitest"
+import type { SubscribeReply } from "../../contract/channels.ts"
+import type { Chat, ChatReply } from "../../contract/chat.ts"
+import type { MessagesReply } from "../../contract/message.ts"
+import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { balanceOf, MILLION } from "../people/balances.ts"
+
+const { app, person, close } = await openTestApp()
+afterAll(close)
+
+const VLM = (user: { id: number }) => balanceOf(app, user.id) / MILLION
+const post = (who: Person, chat: Chat, content: string, more = {}) => who.say(chat, { type: "text", content, ...more })
+const edit = (who: Person, chat: Chat, fields: Record<string, string>) => {
+  const form = new FormData()
+  for (const [name, value] of Object.entries(fields)) form.set(name, value)
+  return who.call<ChatReply>("PATCH", `/api/channels/${chat.id}`, form).then((reply) => reply.chat)
+}
+
+async function openChannel() {
+  const [ann, bob] = [person(`ann${app.state.nextId("t")}`), person(`bob${app.state.nextId("t")}`)]
+  const { chat } = await ann.call<ChatReply>("POST", "/api/channels", { name: "18+", is_public: true, adult: true })
+  const join = () => bob.call<ChatReply>("POST", `/api/channels/${chat.id}/join`, {})
+  await expect(join()).rejects.toMatchObject({ code: "ADULT_PENDING" })
+  app.clock.advance(10_000)
+  await expect(join()).rejects.toMatchObject({ code: "ADULT_CONFIRM" })
+  await bob.call("POST", "/api/profile/adult-confirm")
+  await join()
+  return { ann, bob, chat }
+}
+
+test("a paid album is withheld on every way, and sold whole at the price that was confirmed", async () => {
+  const { ann, bob, chat } = await openChannel()
+  const album = { album: "a1", access_price: "3" }
+  const [first] = [
+    await post(ann, chat, "Секрет", album),
+    await post(ann, chat, "Секрет второй", { ...album, album_i: 1 }),
+  ]
+  await ann.call("POST", `/api/chats/${chat.id}/pin`, { message_id: first.id })
+  await post(ann, chat, "Ответ", { reply_to_id: first.id })
+  const seen = async () => JSON.stringify([await bob.history(chat), await bob.chat(chat.id), bob.hears()])
+  expect(await seen()).not.toContain("Секрет")
+  expect((await bob.history(chat))[0]).toMatchObject({ locked: { price: 3, kind: "text" }, content: "" })
+
+  const unlock = (expected_price: number) =>
+    bob.call<MessagesReply>("POST", `/api/messages/${first.id}/unlock`, { expected_price })
+  await expect(unlock(2)).rejects.toMatchObject({ code: "PRICE_CHANGED" })
+  const { messages } = await unlock(3)
+  expect(messages.map(({ content, meta }) => [content, meta.paid])).toEqual([
+    ["Секрет", true],
+    ["Секрет второй", true],
+  ])
+  await unlock(3)
+  expect([VLM(bob), VLM(ann)]).toEqual([97, 102.1])
+})
+
+test("a subscription opens, adds up, and tells when it ends", async () => {
+  const { ann, bob, chat } = await openChannel()
+  await edit(ann, chat, { sub_price: "10", closed: "true" })
+  await post(ann, chat, "Для своих")
+  const contents = async () => (await bob.history(chat)).map(({ content }) => content)
+  expect(await contents()).toEqual([""])
+  const subscribe = () => bob.call<SubscribeReply>("POST", `/api/channels/${chat.id}/subscribe`, { expected_price: 10 })
+  const once = await subscribe()
+  const twice = await subscribe()
+  expect(Date.parse(twice.until) - Date.parse(once.until)).toBe(30 * 24 * 3600_000)
+  expect(await contents()).toEqual(["Для своих"])
+  expect([VLM(bob), VLM(ann)]).toEqual([80, 114])
+  bob.hears()
+  app.clock.advance(61 * 24 * 3600_000)
+  expect(bob.hears()).toMatchObject([{ event: "chat:updated", payload: { sub_until: null } }])
+  expect(await contents()).toEqual([""])
+})
+
+test("people, channels and groups don't take each other's names", async () => {
+  const cat = person("murka_cat")
+  await expect(
+    cat.call("POST", "/api/channels", { name: "Кошки", username: "Murka_Cat", is_public: true }),
+  ).rejects.toMatchObject({ code: "TAKEN" })
+})
