@@ -136,9 +136,19 @@ export const FolderPicker = lazyScreen(() => import("./social/folders/folder-pic
 export const StoriesBar = missing()
 
 // Channels and broadcasts.
-export const ChannelInfoSheet = missing<ChatInfoProps>()
-export const ChannelDiscover = missing<{ onOpenChat: (chat: Chat) => void }>()
-export const ChannelCreateForm = missing<{ onCreated: (chat: Chat) => void }>()
+export const ChannelInfoSheet = lazyScreen(
+  () => import("./social/channels/channel-info-sheet.tsx").then((m) => m.ChannelInfoSheet),
+  { overlay: true },
+)
+export const ChannelDiscover = lazyScreen(() =>
+  import("./social/channels/channel-discover.tsx").then((m) => m.ChannelDiscover),
+)
+export const ChannelCreateForm = lazyScreen(() =>
+  import("./social/channels/channel-create-form.tsx").then((m) => m.ChannelCreateForm),
+)
+export const Comments = lazyScreen(() => import("./social/comments/comments.tsx").then((m) => m.Comments), {
+  overlay: true,
+})
 export const LiveHostScreen = missing<OfChat>()
 export const LiveViewerScreen = missing<OfChat>()
 export const SponsoredPost = missing<{ chat: Chat }>()

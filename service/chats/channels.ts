@@ -287,6 +287,11 @@ export function channels(app: Service) {
     take(app, reader.id, { sum, kind: `${kind}-paid`, chat_id: chat.id })
     give(app, ownerOf(chat), { sum: Math.round(sum * OWNER_SHARE), kind, chat_id: chat.id })
   }
+  /** Their record holds what the channel has earned. */
+  const tellOwner = (chat: ChatRecord) => {
+    const ownerId = ownerOf(chat)
+    app.sockets.sendTo(ownerId, "chat:updated", () => chatFor(app, store.member(chat.id, ownerId)!))
+  }
   /** The person has confirmed that price, and no other. */
   const checkPrice = (price: number, expected: unknown) => {
     if (Number(expected) !== price) throw new Failure(409, `Цена изменилась: ${price} USDT VLM`, "PRICE_CHANGED")
@@ -302,6 +307,7 @@ export function channels(app: Service) {
     const until = serverTime(Math.max(clock.now(), running) + SUBSCRIPTION_DAYS * DAY_MS)
     store.members.put(Object.assign(me, { sub_until: until }))
     app.sockets.sendTo(call.user.id, "chat:updated", () => chatFor(app, me))
+    tellOwner(chat)
     return { until }
   })
 
@@ -321,6 +327,7 @@ export function channels(app: Service) {
         store.saveMessage(part)
         app.sockets.sendTo(user.id, "message:edited", () => messageFor(app, me, part))
       }
+      tellOwner(chat)
     }
     return { messages: parts.map((part) => messageFor(app, me, part)) }
   })

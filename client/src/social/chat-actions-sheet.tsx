@@ -3,7 +3,6 @@ import { Children, type ReactNode, useState } from "react"
 import { canSetTtl } from "@/conversation/shared/auto-delete.ts"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { ttlLabel } from "@/conversation/shared/ttl-label.ts"
-import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { parseServerTime } from "@/core/base/dates.ts"
 import { pluralRu } from "@/core/base/format.ts"
 import type { MuteUntil } from "@/core/chats/app-store.ts"
@@ -16,6 +15,7 @@ import { askConfirm, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { AutoDeleteSheet, FolderPicker, ReportSheet, ShareSheet } from "@/screens.ts"
 import css from "./chat-actions-sheet.module.css"
 import { deletionOf } from "./chat-deletion.ts"
+import { chatLink } from "./chat-link.ts"
 import { ChatSoundRow } from "./chat-sound-row.tsx"
 import { useFolders } from "./shared/folders.ts"
 import { reportTargetForChat } from "./shared/report-target.ts"
@@ -40,13 +40,6 @@ type Inner = "share" | "folders" | "ttl" | "report"
 /** The one menu of actions on a whole chat. */
 export function ChatActionsSheet({ chat, ...handlers }: ChatActionsSheetProps) {
   return chat ? <Actions chat={chat} {...handlers} /> : null
-}
-
-/** The public address of a group or channel. */
-function chatLink({ type, username, invite_code }: Chat): string | null {
-  if (type !== "group" && type !== "channel") return null
-  if (username) return `${SITE_ORIGIN}/c/${username}`
-  return invite_code ? `${SITE_ORIGIN}/join/${invite_code}` : null
 }
 
 const MUTE_TIMES: [label: string, until: MuteUntil][] = [

@@ -5,10 +5,11 @@ import { pluralRu } from "@/core/base/format.ts"
 import { putChat } from "@/core/chats/chat-list.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { api } from "@/core/net/api.ts"
+import { type ApiError, api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Icon, Sheet, Spinner } from "@/core/ui/kit.ts"
 import css from "./join-by-link-sheet.module.css"
+import { AdultConfirmSheet } from "./shared/adult-confirm-sheet.tsx"
 
 type Query = { invite: string } | { username: string } | { id: number }
 
@@ -69,12 +70,19 @@ function Found({ found: { chat, member }, invite, onJoined }: FoundProps) {
     app.getState().setChats((chats) => putChat(chats, joined))
     onJoined(joined)
   }
+  const [asking, setAsking] = useState(false)
   const [join, busy] = useAction(async () => {
     const known = app.getState().chats.find(({ id }) => id === chat.id)
     if (member && known) return onJoined(known)
     const body = invite ? { invite } : {}
     const path = `/api/${isGroup ? "groups" : "channels"}/${chat.id}/join`
-    if (!isGroup) return open((await api<ChatReply>(path, { method: "POST", body })).chat)
+    if (!isGroup) {
+      const reply = await api<ChatReply>(path, { method: "POST", body }).catch((error: ApiError) => {
+        if (error.code !== "ADULT_CONFIRM") throw error
+        setAsking(true)
+      })
+      return reply && open(reply.chat)
+    }
     const reply = await api<JoinGroupReply>(path, { method: "POST", body })
     if (reply.member) open(reply.chat)
     else setAsked(reply)
@@ -85,6 +93,15 @@ function Found({ found: { chat, member }, invite, onJoined }: FoundProps) {
       <Avatar user={{ display_name: chat.name, avatar: chat.avatar }} size={88} />
       <h3>{chat.name}</h3>
       <p className={css.facts}>{factsOf(chat)}</p>
+      {asking && (
+        <AdultConfirmSheet
+          onClose={() => setAsking(false)}
+          onDone={() => {
+            setAsking(false)
+            void join()
+          }}
+        />
+      )}
       {chat.about && <p className={`card ${css.about}`}>{chat.about}</p>}
       {asked ? (
         <div className={`card ${css.asked}`}>

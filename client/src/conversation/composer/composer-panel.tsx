@@ -11,6 +11,7 @@ import { canInChat } from "../shared/chat-rights.ts"
 import { filesOf } from "../shared/files-of.ts"
 import { typingNames } from "../shared/typing-names.ts"
 import { EmojiPanel } from "../stickers/emoji-panel.tsx"
+import { AccessPicker } from "./access-picker.tsx"
 import { AttachButton, BotPhotoButton } from "./attach-menu.tsx"
 import { AttachmentStrip } from "./attachment-strip.tsx"
 import css from "./composer-panel.module.css"
@@ -57,6 +58,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
     <div className={css.panel}>
       <TypingLine />
       <ScheduledStrip />
+      <AccessPicker />
       <AttachmentStrip />
       <ReplyStrip />
       <TextPickBar />

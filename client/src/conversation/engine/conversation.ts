@@ -1,4 +1,4 @@
-import type { Message, PostAccess } from "@contract/message.ts"
+import type { Message } from "@contract/message.ts"
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import type { StoreApi } from "zustand/vanilla"
 import { latest } from "@/core/base/async.ts"
@@ -16,6 +16,7 @@ import type {
   PollPayload,
   ReplyQuote,
 } from "../shared/message.ts"
+import type { NextAccess } from "../shared/next-access.ts"
 import { holdChatKey } from "./chat-key.ts"
 import { removeExpired } from "./expiry.ts"
 import { createHistory } from "./history.ts"
@@ -62,7 +63,7 @@ export interface SendOptions {
   silent?: boolean
   preview?: LinkPreview | null
   /** Who may read a channel post. */
-  access?: PostAccess | null
+  access?: NextAccess | null
   /** Keeps a text from coming twice when it is sent again. */
   sendId?: string
   caption?: string
@@ -97,7 +98,7 @@ export interface PollDraft {
   anon?: boolean
   /** Index of the right answer. */
   quiz?: number | null
-  access?: PostAccess | null
+  access?: NextAccess | null
   /** Keeps a post from coming twice when it is sent again. */
   sendId?: string
 }

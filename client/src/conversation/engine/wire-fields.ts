@@ -1,4 +1,4 @@
-import type { PostAccess } from "@contract/message.ts"
+import type { NextAccess } from "../shared/next-access.ts"
 import type { SendOptions } from "./conversation.ts"
 
 /** In a form every value is a text; empty ones are left out. */
@@ -21,5 +21,5 @@ export const wireFields = ({ replyToId, forwardFrom, mentions, mentionAll, silen
   silent: silent || undefined,
 })
 
-export const paidPostFields = (access?: PostAccess | null) =>
-  access?.price ? { access_price: String(access.price) } : access?.subs ? { access_subs: true } : {}
+export const paidPostFields = (access?: NextAccess | null) =>
+  access?.price ? { access_price: access.price } : access?.subs ? { access_subs: true } : {}

@@ -72,17 +72,17 @@ test("what a channel didn't take comes back, also to the next visit, and is post
   const { attachments, composer, sent, chosen, toasts } = open(channel, fail)
   attachments.addFiles(photos(3))
   composer.changeComposerText("Новости")
-  composer.setState({ access: { price: 5 } })
+  composer.setState({ access: { price: "5" } })
   attachments.submit()
   await vi.waitFor(() => expect(chosen()).toEqual(["1", "2", "3"]))
-  expect(composer.getState()).toMatchObject({ text: "Новости", access: { price: 5 } })
+  expect(composer.getState()).toMatchObject({ text: "Новости", access: { price: "5" } })
   expect(toasts).toEqual(["Нет соединения с сервером"])
 
   broken = "2"
   attachments.submit()
   await vi.waitFor(() => expect(chosen()).toEqual(["2", "3"]))
   // The words have arrived with the first.
-  expect(composer.getState()).toMatchObject({ text: "", access: { price: 5 } })
+  expect(composer.getState()).toMatchObject({ text: "", access: { price: "5" } })
   expect(sent.map(({ name, caption }) => [name, caption])).toEqual([
     ["1", "Новости"],
     ["1", "Новости"],

@@ -68,7 +68,7 @@ test("a post that failed comes back whole: a second try must not go out free for
   const chat = { type: "channel", adult: true, my_role: "admin" } as const
   const messages = [message(7, "вопрос")]
   const { composer, sent, say, state, toasts, close } = open(chat, { messages })
-  composer.setState({ access: { price: 3 } })
+  composer.setState({ access: { price: "3" } })
   composer.startReply(messages[0]!)
   say("Платный пост")
   expect([state().text, state().replyTarget, state().access, getDraft(5)]).toEqual(["", null, null, ""])
@@ -82,7 +82,7 @@ test("a post that failed comes back whole: a second try must not go out free for
   const { sendId } = sent[0]!.options!
   expect(again.sent[0]).toMatchObject({
     text: "Платный пост",
-    options: { replyToId: 7, access: { price: 3 }, sendId },
+    options: { replyToId: 7, access: { price: "3" }, sendId },
   })
   expect([again.state().text, getDraft(5)]).toEqual(["", ""])
 })

@@ -1,5 +1,4 @@
 import type { Chat } from "@contract/chat.ts"
-import type { PostAccess } from "@contract/message.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
 import { listen } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
@@ -27,6 +26,7 @@ import {
   type Unsent,
 } from "../shared/drafts.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
+import type { NextAccess } from "../shared/next-access.ts"
 import { previewText } from "../shared/preview-text.ts"
 import { mentionIds } from "./mentions.ts"
 import { slowModeLeft } from "./slow-mode.ts"
@@ -40,7 +40,7 @@ export interface ComposerState {
   replyTarget: ChatMessage | null
   edited: ChatMessage | null
   /** Who may read the next post of an 18+ channel; null: whoever reads the channel. */
-  access: PostAccess | null
+  access: NextAccess | null
 }
 
 /** What goes out with a file. */
@@ -71,7 +71,7 @@ export interface Composer extends StoreApi<ComposerState> {
   /** They haven't, and nothing will send them. */
   giveBackWords(words: Words): void
   /** Hands out the chosen access of a post, once. */
-  takePostAccess(): PostAccess | null
+  takePostAccess(): NextAccess | null
   /** Tells the person how long to wait, when the group's slow mode holds the message back. */
   checkSlowMode(): boolean
   focusSoon(): void

@@ -1,8 +1,8 @@
-import type { PostAccess } from "@contract/message.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
+import type { NextAccess } from "../shared/next-access.ts"
 import type { Recording } from "../shared/record-stream.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { OpenScreen } from "./open-screen.ts"
@@ -24,7 +24,7 @@ export interface Recorded {
   ms: number
   isRound?: boolean
   reply: Pick<SendOptions, "replyToId" | "replyPreview">
-  access?: PostAccess | null
+  access?: NextAccess | null
 }
 
 export interface RecorderState {

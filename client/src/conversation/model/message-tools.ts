@@ -48,6 +48,8 @@ export interface ToolsState {
   search: string | null
   /** The person chooses a chat for them. */
   forwarding: ChatMessage[] | null
+  /** The post whose comments are open. */
+  commenting: ChatMessage | null
   /** What a complaint is being written about. */
   reporting: ReportTarget | null
 }
@@ -102,6 +104,7 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
     reminding: null,
     forwarding: null,
     reporting: null,
+    commenting: null,
   }))
   const { getState: get, setState: set } = store
   const ownReaction = ({ reactions }: ChatMessage) => reactions.find(({ me }) => me)?.emoji

@@ -1,4 +1,6 @@
+import type { Chat } from "@contract/chat.ts"
 import { pluralRu } from "@/core/base/format.ts"
+import { isChatAdmin } from "../shared/chat-rights.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
 import { type MessageTools, partsOf, type Selected } from "./message-tools.ts"
@@ -34,5 +36,10 @@ export const countMessages = (count: number): string => pluralRu(count, "соо�
 export const selectedMessages = (selected: Selected): ChatMessage[] =>
   [...selected.values()].sort((a, b) => Number(a.id) - Number(b.id))
 
-export const canForward = (message: ChatMessage): boolean =>
-  hasServerId(message) && message.payload.t !== "error" && message.payload.t !== "locked" && !isViewOnce(message)
+/** `chat`: what a channel sells, its readers can't hand on. */
+export const canForward = (message: ChatMessage, chat: Chat): boolean =>
+  !(chat.type === "channel" && !isChatAdmin(chat) && (chat.closed || message.meta.access)) &&
+  hasServerId(message) &&
+  message.payload.t !== "error" &&
+  message.payload.t !== "locked" &&
+  !isViewOnce(message)

@@ -4,11 +4,11 @@ import { useStore } from "zustand"
 import { useOffline } from "@/core/hooks/use-offline.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Screen, useToast } from "@/core/ui/kit.ts"
-import { ReportSheet } from "@/screens.ts"
+import { Comments, ReportSheet } from "@/screens.ts"
 import { ComposerPanel } from "../composer/composer-panel.tsx"
 import { useConversation } from "../engine/use-conversation.ts"
 import { createOpenScreen } from "../model/create-open-screen.ts"
-import { OpenScreenContext, useOpenScreen } from "../model/open-screen.ts"
+import { OpenScreenContext, useChat, useOpenScreen } from "../model/open-screen.ts"
 import { endSelection } from "../model/selection.ts"
 import { MediaLightbox } from "../render/media/media-lightbox.tsx"
 import type { MediaBox } from "../shared/media-box.ts"
@@ -55,6 +55,14 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
   const room = chat.type === "group" ? rooms?.[chat.id] : undefined
   const calls = { room, start: onCall, inThisCall: call?.chat_id === chat.id }
 
+  // A subscription that begins or ends changes what the posts show.
+  const access = `${chat.closed ?? false}/${chat.sub_until ?? ""}`
+  const knownAccess = useRef(access)
+  useEffect(() => {
+    if (chat.adult && knownAccess.current !== access) void conversation.reloadFromScratch()
+    knownAccess.current = access
+  }, [access, chat.adult, conversation])
+
   // The history was withheld until now.
   const banned = Boolean(chat.banned)
   const wasBanned = useRef(banned)
@@ -93,6 +101,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
       <Viewer />
       <ForwardSheet />
       <Report />
+      <OpenComments />
       <ChatSheets sheet={sheet} calls={calls} isLive={live !== null} onOpen={setSheet} onLeft={onBack} />
     </OpenScreenContext>
   )
@@ -109,6 +118,13 @@ function Report() {
   const { tools } = useOpenScreen()
   const target = useStore(tools, (state) => state.reporting)
   return target && <ReportSheet target={target} onClose={() => tools.setState({ reporting: null })} />
+}
+
+function OpenComments() {
+  const { tools } = useOpenScreen()
+  const chat = useChat((one) => one)
+  const post = useStore(tools, (state) => state.commenting)
+  return post && <Comments chat={chat} postId={Number(post.id)} onClose={() => tools.setState({ commenting: null })} />
 }
 
 function Footer() {

@@ -3,8 +3,11 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
 import { useToast } from "@/core/ui/kit.ts"
+import { fmtDayMonth } from "@/social/shared/subscription.ts"
+import { fmtCoin } from "@/wallet/shared/money.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import css from "./footer-bar.module.css"
+import { subscribeHere } from "./paid-posts.ts"
 
 export function useHasComposer(): boolean {
   const { canWrite, blockState } = useChatFlags()
@@ -23,7 +26,32 @@ export function FooterBar() {
   }
   if (isStopped) return <Line icon="ban">Бот остановлен командой Vellomirk — писать ему нельзя</Line>
   if (isGroup) return <Line icon="lock">Писать в этой группе могут только администраторы</Line>
-  return <Notifications />
+  return (
+    <>
+      <Subscription />
+      <Notifications />
+    </>
+  )
+}
+
+function Subscription() {
+  const screen = useOpenScreen()
+  const { adult, sub_price, can_buy, sub_until } = useChat((chat) => ({
+    adult: chat.adult,
+    sub_price: chat.sub_price ?? 0,
+    can_buy: chat.can_buy,
+    sub_until: chat.sub_until,
+  }))
+  const [subscribe, busy] = useAction(() => subscribeHere(screen))
+  if (!adult || sub_price <= 0 || !can_buy) return null
+  return (
+    <footer className={css.bar}>
+      <button type="button" className={css.action} disabled={busy} onClick={() => void subscribe()}>
+        <Icon name={sub_until ? "check" : "lock"} size={18} />
+        {sub_until ? `Подписка до ${fmtDayMonth(sub_until)} · продлить` : `Подписка · ${fmtCoin(sub_price)} на 30 дней`}
+      </button>
+    </footer>
+  )
 }
 
 function Line({ icon, children }: { icon?: IconProps["name"]; children: ReactNode }) {

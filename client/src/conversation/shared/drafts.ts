@@ -1,7 +1,7 @@
-import type { PostAccess } from "@contract/message.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
+import type { NextAccess } from "./next-access.ts"
 
 /** What left the message field and may not have arrived: a new message, or the new text of an old one. */
 export interface Unsent {
@@ -14,7 +14,7 @@ export interface Unsent {
   reply?: number
   /** Id of the newest message when it was sent. */
   after?: number
-  access?: PostAccess | null
+  access?: NextAccess | null
 }
 
 // The account's wipe removes everything that begins like this.

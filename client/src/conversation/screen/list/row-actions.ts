@@ -1,14 +1,17 @@
 import { useMemo } from "react"
-import { useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
+import { REVIEW_MODE } from "@/core/base/config.ts"
+import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
 import { toggleSelected } from "../../model/selection.ts"
 import { toggleTranslation } from "../../model/translations.ts"
 import type { RowActions } from "../../render/message-row.tsx"
+import { subscribeHere, unlockPost } from "../paid-posts.ts"
 
 /** What the rows of the open chat offer: the same object until the reader's rights change. */
 export function useRowActions(): RowActions {
   const screen = useOpenScreen()
   const { canWrite, isBot, blockState } = useChatFlags()
   const canAnswer = canWrite && !isBot && !blockState
+  const hasComments = useChat(({ type, comments }) => type === "channel" && Boolean(comments) && !REVIEW_MODE)
   return useMemo(() => {
     const { tools, composer, conversation } = screen
     return {
@@ -24,6 +27,9 @@ export function useRowActions(): RowActions {
       onRetry: tools.retry,
       onRemove: tools.dropFailed,
       onHideTranslation: (message) => void toggleTranslation(screen, message),
+      onUnlock: (message) => void unlockPost(screen, message),
+      onSubscribe: () => void subscribeHere(screen),
+      onComments: hasComments ? (post) => tools.setState({ commenting: post }) : undefined,
     }
-  }, [screen, canAnswer, isBot])
+  }, [screen, canAnswer, isBot, hasComments])
 }

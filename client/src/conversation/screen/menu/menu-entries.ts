@@ -56,7 +56,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
     add("link", "Скопировать ссылку", () => copy(screen, link, "Ссылка скопирована"))
   }
   if (hasServerId(message) && hasField) add("reply", "Ответить", () => composer.startReply(message))
-  if (canForward(message)) add("forward", "Переслать", () => tools.setState({ forwarding: [message] }))
+  if (canForward(message, chat)) add("forward", "Переслать", () => tools.setState({ forwarding: [message] }))
   if (hasServerId(message)) {
     add("checks", "Выбрать", () => toggleSelected(tools, message))
     add("bell", "Напомнить", () => tools.setState({ reminding: message }))

@@ -54,7 +54,7 @@ function OpenBar({ selected }: { selected: Selected }) {
       <IconBtn name="close" title="Отменить выбор" onClick={end} />
       <b role="status">{countMessages(messages.length)}</b>
       {messages.some(copyableText) && <IconBtn name="copy" title="Копировать" onClick={() => void copy()} />}
-      {messages.every(canForward) && (
+      {messages.every((message) => canForward(message, screen.chat())) && (
         <IconBtn name="forward" title="Переслать" onClick={() => tools.setState({ forwarding: messages })} />
       )}
       {(!isChannel || isAdmin) && <IconBtn name="trash" title="Удалить" danger onClick={() => setDeleting(true)} />}

@@ -1,0 +1,43 @@
+import type { MessagesReply } from "@contract/message.ts"
+import { tellFailure } from "@/core/hooks/use-action.ts"
+import { api } from "@/core/net/api.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
+import { askConfirm } from "@/core/ui/kit.ts"
+import { subscribeToChannel } from "@/social/shared/subscription.ts"
+import { fmtCoin } from "@/wallet/shared/money.ts"
+import type { OpenScreen } from "../model/open-screen.ts"
+import type { ChatMessage } from "../shared/message.ts"
+
+const once = oneEffect()
+
+/** Pays for one post, or for an album as a whole. */
+export async function unlockPost({ conversation, toast }: OpenScreen, post: ChatMessage): Promise<void> {
+  if (post.payload.t !== "locked") return
+  const { price = 0 } = post.payload.locked
+  const isAlbum = (post.albumItems?.length ?? 0) > 1
+  const sure = await askConfirm({
+    title: isAlbum ? "Открыть альбом?" : "Открыть пост?",
+    text: `${fmtCoin(price)} спишется с баланса. ${isAlbum ? "Альбом останется" : "Пост останется"} открытым.`,
+    confirmLabel: `Открыть за ${fmtCoin(price)}`,
+  })
+  if (!sure) return
+  const path = `/api/messages/${post.id}/unlock`
+  try {
+    const { messages } = await once([path, price], (idemKey) =>
+      api<MessagesReply>(path, { method: "POST", body: { expected_price: price }, idemKey }),
+    )
+    conversation.applyServerMessages(messages)
+    toast("Открыто", "success")
+  } catch (error) {
+    tellFailure(toast, error)
+  }
+}
+
+/** The history comes anew by itself once the chat's record tells of the subscription. */
+export async function subscribeHere({ app, chat, toast }: OpenScreen): Promise<void> {
+  const channel = chat()
+  const { name, sub_price = 0, closed } = channel
+  if (sub_price <= 0) return toast("Подписка в этом канале сейчас недоступна", "error")
+  const text = `«${name}» — ${fmtCoin(sub_price)} за 30 дней. Откроет посты для подписчиков${closed ? " и трансляции" : ""}. Сама не продлевается: когда срок выйдет, продлите вручную.`
+  await subscribeToChannel(app, toast, channel, text).catch((error) => tellFailure(toast, error))
+}

@@ -1,0 +1,353 @@
+import type { Chat, ChatReply } from "@contract/chat.ts"
+import { type ReactNode, useState } from "react"
+import type { ChatInfoProps } from "@/conversation/shared/chat-info.ts"
+import { isChatAdmin, useReplaceChat } from "@/conversation/shared/chat-rights.ts"
+import { REVIEW_MODE } from "@/core/base/config.ts"
+import { fmtInt, pluralRu } from "@/core/base/format.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { copyToClipboard } from "@/core/links/links.ts"
+import { api } from "@/core/net/api.ts"
+import { useApp, useAppStore } from "@/core/session/use-app.ts"
+import { Avatar, askConfirm, Chevron, Icon, IconBtn, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { ReportSheet, ShareSheet } from "@/screens.ts"
+import { fmtCoin } from "@/wallet/shared/money.ts"
+import { chatLink } from "../chat-link.ts"
+import { reportTargetForChat } from "../shared/report-target.ts"
+import { fmtDayMonth, subscribeToChannel } from "../shared/subscription.ts"
+import { ChannelSettingsView } from "./channel-settings-view.tsx"
+import { ChannelStatsView } from "./channel-stats-view.tsx"
+import { ChannelSubscribersView } from "./channel-subscribers-view.tsx"
+import css from "./channels.module.css"
+
+const TITLES = { edit: "Настройки канала", subs: "Подписчики", stats: "Статистика" }
+type View = keyof typeof TITLES
+
+/** A channel's profile; for its administrators also its settings, readers and figures. */
+export function ChannelInfoSheet({ chat, onClose, onLeft, initialView }: ChatInfoProps) {
+  const [view, setView] = useState<View | null>(initialView ?? null)
+  const [over, setOver] = useState<"share" | "report" | null>(null)
+  const myId = useApp((app) => app.user.id)
+  const replace = useReplaceChat()
+  const link = chatLink(chat)
+  const back = () => setView(null)
+
+  if (over === "share" && link) {
+    const text = `Канал «${chat.name}» в Vellomirk`
+    return <ShareSheet url={link} title={chat.name} text={text} onClose={() => setOver(null)} />
+  }
+  if (over === "report") {
+    return <ReportSheet target={reportTargetForChat(chat, [], myId)} onClose={() => setOver(null)} />
+  }
+  return (
+    <Sheet open tall title={view ? TITLES[view] : "Канал"} onClose={view ? back : onClose}>
+      {view === "edit" && (
+        <ChannelSettingsView
+          chat={chat}
+          onDone={(next) => {
+            replace(next)
+            back()
+          }}
+        />
+      )}
+      {view === "subs" && <ChannelSubscribersView chat={chat} isOwner={chat.my_role === "owner"} />}
+      {view === "stats" && <ChannelStatsView chat={chat} />}
+      {!view && <Main chat={chat} link={link} onView={setView} onOver={setOver} onClose={onClose} onLeft={onLeft} />}
+    </Sheet>
+  )
+}
+
+interface MainProps extends Pick<ChatInfoProps, "chat" | "onClose" | "onLeft"> {
+  link: string | null
+  onView: (view: View) => void
+  onOver: (what: "share" | "report") => void
+}
+
+function Main({ chat, link, onView, onOver, onClose, onLeft }: MainProps) {
+  const { name, avatar, official, username, is_public, members_count = 0, adult, about, members = [] } = chat
+  const isOwner = chat.my_role === "owner"
+  const isAdmin = isChatAdmin(chat)
+  const toast = useToast()
+  const copy = async () => {
+    const done = await copyToClipboard(link)
+    toast(done ? "Ссылка скопирована" : "Не удалось скопировать", done ? "success" : "error")
+  }
+  const open = (view: View) => () => onView(view)
+  return (
+    <>
+      <div className={css.head}>
+        <Avatar user={{ display_name: name, avatar, official }} size={88} />
+        <h3>
+          <Icon name="megaphone" size={18} />
+          {name}
+        </h3>
+        <span className={css.facts}>
+          {pluralRu(members_count, "подписчик", "подписчика", "подписчиков")}
+          {username ? ` · @${username}` : is_public ? " · публичный" : " · закрытый"}
+          {adult && !REVIEW_MODE && " · 18+"}
+        </span>
+      </div>
+      {isAdmin && adult && <ReviewCard chat={chat} />}
+      {isAdmin && adult && <PaidCard chat={chat} onEdit={open("edit")} />}
+      {!isAdmin && adult && (chat.sub_price ?? 0) > 0 && <SubscriptionCard chat={chat} />}
+      {about && <Card title="Описание">{about}</Card>}
+      <div className="list">
+        {link && (
+          <Row
+            icon="link"
+            title={link.replace(/^\w+:\/\//, "")}
+            sub={
+              username
+                ? "Публичная ссылка — нажмите, чтобы скопировать"
+                : "Пригласительная ссылка (только для админов) — нажмите, чтобы скопировать"
+            }
+            right={<IconBtn name="copy" size={18} title="Скопировать ссылку" onClick={() => void copy()} />}
+            onClick={() => void copy()}
+          />
+        )}
+        {link && (
+          <Row
+            icon="share"
+            title="Поделиться каналом"
+            sub="Отправить в чат, скопировать или в другое приложение"
+            onClick={() => onOver("share")}
+          />
+        )}
+        {isAdmin && (
+          <>
+            <Row
+              icon="chart"
+              title="Статистика и охват"
+              sub="Подписчики, просмотры, ER, доход от рекламы — то, что показывают рекламодателям"
+              right={<Chevron />}
+              onClick={open("stats")}
+            />
+            <Row
+              icon="users"
+              title="Подписчики"
+              sub={isOwner ? "Список, назначение администраторов" : "Список подписчиков"}
+              right={<Chevron />}
+              onClick={open("subs")}
+            />
+            <Row
+              icon="settings"
+              title="Настройки канала"
+              sub="Название, описание, ссылка, тематика, реклама, подписи"
+              right={<Chevron />}
+              onClick={open("edit")}
+            />
+          </>
+        )}
+        {!isAdmin && !official && members.length > 0 && (
+          <Row icon="user" title="Владелец" sub={members.find(({ role }) => role === "owner")?.display_name ?? "—"} />
+        )}
+        {official && (
+          <Row
+            icon="check"
+            title="Официальный канал Vellomirk"
+            sub="Новости, обновления и акции. Выключить уведомления можно в меню чата"
+          />
+        )}
+      </div>
+      {isAdmin && (
+        <Card title="🪙 Монетизация">
+          {chat.ads_enabled
+            ? "Реклама включена: в ленте канала показываются спонсорские посты, вы получаете 70% от каждого оплаченного показа в USDT VLM — сразу на баланс."
+            : "Реклама выключена. Включите её в настройках, чтобы зарабатывать USDT VLM на просмотрах."}
+          {" Продавать рекламу напрямую тоже можно — покажите рекламодателю страницу «Статистика»."}
+        </Card>
+      )}
+      <End chat={chat} onReport={() => onOver("report")} onClose={onClose} onLeft={onLeft} />
+    </>
+  )
+}
+
+function Card({ title, children }: { title: ReactNode; children: ReactNode }) {
+  return (
+    <div className={`card ${css.card}`}>
+      <b>{title}</b>
+      <p>{children}</p>
+    </div>
+  )
+}
+
+const REVIEWS = { approved: "опубликован", rejected: "не прошёл проверку", pending: "на проверке" }
+
+function ReviewCard({ chat: { id, adult_status = "pending", adult_note, my_role } }: { chat: Chat }) {
+  const toast = useToast()
+  const replace = useReplaceChat()
+  const [again, busy] = useAction(async () => {
+    const formData = new FormData()
+    formData.set("adult", "true")
+    replace((await api<ChatReply>(`/api/channels/${id}`, { method: "PATCH", formData })).chat)
+    toast("Канал снова отправлен на проверку", "success")
+  })
+  const texts = {
+    approved: "Подписчики при входе подтверждают, что им есть 18 лет.",
+    rejected: `Причина: ${adult_note || "не указана"}. Исправьте и отправьте снова.`,
+    pending:
+      "Модератор напишет вам в чате «Модерация Vellomirk»: попросит фото паспорта и включить камеру. Пока идёт проверка, канал видите только вы и администраторы — его можно оформлять.",
+  }
+  return (
+    <div className={`card ${css.card}`}>
+      <b>🔞 Канал 18+ · {REVIEWS[adult_status]}</b>
+      <p>{texts[adult_status]}</p>
+      {adult_status === "rejected" && my_role === "owner" && (
+        <button type="button" className="btn primary sm" disabled={busy} onClick={() => void again()}>
+          Отправить на проверку снова
+        </button>
+      )}
+    </div>
+  )
+}
+
+function PaidCard({ chat, onEdit }: { chat: Chat; onEdit: () => void }) {
+  const { sub_price = 0, private_price = 0, closed, paid_stats, my_role } = chat
+  const subscription = sub_price
+    ? `Подписка — ${fmtCoin(sub_price)} за 30 дней${closed ? ". Канал закрытый: все посты и трансляции только подписчикам" : ""}.`
+    : "Подписки нет."
+  const privates = private_price ? `Приват в эфире — ${fmtCoin(private_price)} за минуту.` : "Приватов нет."
+  const { month, all } = paid_stats ?? {}
+  const minutes = month?.private_minutes ? ` · ${fmtInt(month.private_minutes)} мин` : ""
+  const sums: [label: string, sum: number][] = month
+    ? [
+        ["Подписки", month.subscriptions],
+        ["Платные посты", month.posts],
+        [`Приваты${minutes}`, month.privates],
+        ["Донаты в эфирах", month.tips],
+      ]
+    : []
+  return (
+    <div className={`card ${css.card}`}>
+      <b>
+        <Icon name="lock" size={17} /> Платный доступ
+      </b>
+      <p>
+        {`${subscription} ${privates} Отдельный пост или альбом продаётся при публикации — над полем ввода выберите «Платный». Вам 70% сразу на баланс.`}
+      </p>
+      {paid_stats && (
+        <div className={css.sums}>
+          <div>
+            Подписчиков с оплатой <b>{fmtInt(paid_stats.active_subs)}</b>
+          </div>
+          {month && <b>Вам за 30 дней · {fmtCoin(month.total)}</b>}
+          {sums.map(([label, sum]) => (
+            <div key={label}>
+              {label} <span>{fmtCoin(sum)}</span>
+            </div>
+          ))}
+          {all && (
+            <div className={css.facts}>
+              За всё время <span>{fmtCoin(all.total)}</span>
+            </div>
+          )}
+        </div>
+      )}
+      {my_role === "owner" && (
+        <button type="button" className="btn ghost sm" onClick={onEdit}>
+          Настроить цены
+        </button>
+      )}
+    </div>
+  )
+}
+
+function SubscriptionCard({ chat }: { chat: Chat }) {
+  const { name, sub_price = 0, sub_until, closed, can_buy } = chat
+  const app = useAppStore()
+  const toast = useToast()
+  const price = fmtCoin(sub_price)
+  const [subscribe, busy] = useAction(() =>
+    subscribeToChannel(app, toast, chat, `«${name}» — ${price} за 30 дней. Сама не продлевается.`),
+  )
+  return (
+    <div className={`card ${css.card}`}>
+      <b>
+        <Icon name="lock" size={17} /> Подписка
+      </b>
+      <p>
+        {sub_until
+          ? `Оплачена до ${fmtDayMonth(sub_until)}. Сама не продлевается.`
+          : `${price} за 30 дней — открывает посты для подписчиков${closed ? " и трансляции" : ""}.`}
+      </p>
+      {can_buy && (
+        <button
+          type="button"
+          className={`btn ${sub_until ? "outline" : "primary"} sm`}
+          disabled={busy}
+          onClick={() => void subscribe()}
+        >
+          {sub_until ? "Продлить на 30 дней" : `Оформить за ${price}`}
+        </button>
+      )}
+    </div>
+  )
+}
+
+function End({
+  chat,
+  onReport,
+  onClose,
+  onLeft,
+}: Pick<MainProps, "chat" | "onClose" | "onLeft"> & { onReport: () => void }) {
+  const { id, name, official, reportable, banned, members_count } = chat
+  const isOwner = chat.my_role === "owner"
+  const app = useAppStore()
+  const gone = () => {
+    onClose()
+    onLeft()
+  }
+  const [leave] = useAction(async () => {
+    const sure = await askConfirm({
+      title: official ? "Удалить из списка?" : "Отписаться от канала?",
+      text: official ? "Канал исчезнет из списка и вернётся со следующей новостью." : undefined,
+      confirmLabel: official ? "Удалить" : "Отписаться",
+      danger: true,
+    })
+    if (!sure) return
+    await api(`/api/channels/${id}/leave`, { method: "POST" })
+    app.getState().setChats((chats) => chats.filter((one) => one.id !== id))
+    gone()
+  })
+  const [remove] = useAction(async () => {
+    const sure = await askConfirm({
+      title: "Удалить канал?",
+      text: `«${name}» и все его посты будут удалены у ${fmtInt(members_count)} подписчиков. Это нельзя отменить.`,
+      confirmLabel: "Удалить канал",
+      danger: true,
+    })
+    if (!sure) return
+    await app.getState().deleteChat(chat)
+    gone()
+  })
+  return (
+    <div className="list">
+      {!isOwner && official && (
+        <Row
+          icon="trash"
+          danger
+          title="Удалить из списка"
+          sub="Канал вернётся со следующей новостью"
+          onClick={() => void leave()}
+        />
+      )}
+      {reportable && (
+        <Row
+          icon="warn"
+          title="Пожаловаться на канал"
+          sub="Модератор Vellomirk проверит. Кто пожаловался, не узнают"
+          onClick={onReport}
+        />
+      )}
+      {!isOwner && !official && <Row icon="logout" danger title="Отписаться" onClick={() => void leave()} />}
+      {isOwner && !banned && (
+        <Row
+          icon="trash"
+          danger
+          title="Удалить канал"
+          sub="Безвозвратно: посты, файлы, подписчики"
+          onClick={() => void remove()}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,200 @@
+import type { Chat, ChatReply } from "@contract/chat.ts"
+import { useState } from "react"
+import { REVIEW_MODE, SITE_ORIGIN } from "@/core/base/config.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { api } from "@/core/net/api.ts"
+import { Avatar, Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
+import { PhotoPicker } from "../photo-picker.tsx"
+import { useCategories } from "./categories.ts"
+import { REVIEW_NOTE } from "./channel-create-form.tsx"
+import { CategoryField, UsernameField } from "./channel-fields.tsx"
+import { type ChannelForm, changesOf, formOf } from "./channel-form.ts"
+import css from "./channels.module.css"
+
+const onlyPrice = (typed: string) => typed.replace(/[^\d.,]/g, "")
+
+interface Props {
+  chat: Chat
+  /** With what the service has made of it. */
+  onDone: (chat: Chat) => void
+}
+
+export function ChannelSettingsView({ chat, onDone }: Props) {
+  const isOwner = chat.my_role === "owner"
+  const categories = useCategories()
+  const toast = useToast()
+  const [form, setForm] = useState(() => formOf(chat))
+  const [photo, setPhoto] = useState<File | null>(null)
+  const [noPhoto, setNoPhoto] = useState(false)
+  const change = (patch: Partial<ChannelForm>) => setForm((old) => ({ ...old, ...patch }))
+  const path = `/api/channels/${chat.id}`
+
+  const [save, saving] = useAction(async () => {
+    const formData = new FormData()
+    for (const [name, value] of changesOf(chat, form, isOwner)) formData.set(name, value)
+    if (photo) formData.set("avatar", photo)
+    else if (noPhoto) formData.set("remove_avatar", "true")
+    const reply = await api<ChatReply>(path, { method: "PATCH", formData })
+    toast("Сохранено", "success")
+    onDone(reply.chat)
+  })
+  const [resetLink, resetting] = useAction(async () => {
+    const reply = await api<ChatReply>(`${path}/invite/reset`, { method: "POST" })
+    toast("Новая ссылка создана — старая больше не работает", "success")
+    // With something changed here, closing would lose it.
+    const isUntouched = !photo && !noPhoto && JSON.stringify(form) === JSON.stringify(formOf(chat))
+    if (isUntouched) onDone(reply.chat)
+  })
+
+  const toggle = (name: keyof ChannelForm, title: string, sub: string, disabled = false) => (
+    <Row
+      title={title}
+      sub={sub}
+      right={<Toggle checked={Boolean(form[name])} disabled={disabled} onChange={(on) => change({ [name]: on })} />}
+    />
+  )
+  const hasPrice = form.sub_price.trim() !== ""
+  return (
+    <form
+      className={css.form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void save()
+      }}
+    >
+      <div className={css.photo}>
+        {chat.avatar && !photo && !noPhoto && (
+          <Avatar user={{ display_name: chat.name, avatar: chat.avatar }} size={64} />
+        )}
+        <PhotoPicker
+          title="Фото канала"
+          photo={photo}
+          onPick={(next) => {
+            setPhoto(next)
+            setNoPhoto(false)
+          }}
+        />
+        {chat.avatar && !photo && (
+          <button type="button" onClick={() => setNoPhoto(!noPhoto)}>
+            {noPhoto ? "Не удалять фото" : "Удалить фото"}
+          </button>
+        )}
+      </div>
+      <Field label="Название">
+        <input
+          className="input"
+          maxLength={64}
+          value={form.name}
+          onChange={(event) => change({ name: event.target.value })}
+        />
+      </Field>
+      <Field label="Описание" hint="Видно в профиле канала и в глобальном поиске">
+        <textarea
+          className="input"
+          rows={3}
+          maxLength={500}
+          value={form.about}
+          onChange={(event) => change({ about: event.target.value })}
+        />
+      </Field>
+      <UsernameField
+        value={form.username}
+        disabled={!isOwner}
+        hint={
+          isOwner
+            ? `${new URL(SITE_ORIGIN).host}/c/имя — латиница, цифры, _ (5–32). Пусто — канал закрытый, вход по пригласительной ссылке`
+            : "Меняет только владелец"
+        }
+        onChange={(username) => change({ username })}
+      />
+      <CategoryField
+        value={form.category}
+        categories={categories}
+        hint="Нужна для подбора рекламы и каталога каналов"
+        onChange={(category) => change({ category })}
+      />
+      <div className="list">
+        {!form.username.trim() &&
+          toggle(
+            "is_public",
+            "Виден в поиске",
+            "Закрытый канал без ссылки можно найти в глобальном поиске, если включено",
+          )}
+        {toggle(
+          "ads_enabled",
+          "Реклама в канале",
+          chat.adult
+            ? "Реклама 18+ в конце ленты; обычная реклама сюда не попадает. 70% цены каждого просмотра — вам"
+            : "Рекламный пост в конце ленты; 70% цены каждого просмотра — вам в USDT VLM",
+        )}
+        {toggle("signatures", "Подписи авторов", "Показывать имя администратора под постом")}
+        {toggle("comments", "Комментарии", "Подписчики обсуждают каждый пост под ним; лишнее удаляют администраторы")}
+        {isOwner &&
+          !REVIEW_MODE &&
+          toggle(
+            "adult",
+            "Канал 18+",
+            "Только для совершеннолетних: подписчики подтверждают, что им есть 18. Ставится, пока в канале нет подписчиков",
+          )}
+        {isOwner && (
+          <Row
+            title="Сбросить пригласительную ссылку"
+            sub="Старая ссылка перестанет работать"
+            onClick={resetting ? undefined : () => void resetLink()}
+          />
+        )}
+      </div>
+      {isOwner && form.adult && !chat.adult && <p className="notice">{REVIEW_NOTE}</p>}
+      {isOwner && chat.adult && (
+        <>
+          <h2 className="section-h">Платный доступ</h2>
+          <Field
+            label="Подписка на 30 дней, USDT VLM"
+            hint="Пусто — без подписки. Подписчик платит сам и продлевает вручную. Вам 70% сразу на баланс, площадке 30%."
+          >
+            <input
+              className="input"
+              inputMode="decimal"
+              maxLength={8}
+              placeholder="например, 10"
+              value={form.sub_price}
+              onChange={(event) => {
+                const sub_price = onlyPrice(event.target.value)
+                change({ sub_price, ...(!sub_price.trim() && { closed: false }) })
+              }}
+            />
+          </Field>
+          <div className="list">
+            {toggle(
+              "closed",
+              "Закрытый канал",
+              hasPrice
+                ? "Все посты и трансляции — только подписчикам. Остальные видят название, описание и карточку «Подписка»"
+                : "Сначала укажите цену подписки",
+              !hasPrice,
+            )}
+          </div>
+          <p className={css.note}>
+            Продать отдельный пост или альбом можно при публикации: над полем ввода выберите «Платный» и цену.
+          </p>
+          <Field
+            label="Приват в эфире, USDT VLM за минуту"
+            hint="Пусто — без приватов. Зритель зовёт вас в приват во время эфира, вы принимаете или отклоняете. Видео один на один, остальные видят «Ведущий в привате». Минута удерживается заранее, вам 70% сразу на баланс."
+          >
+            <input
+              className="input"
+              inputMode="decimal"
+              maxLength={8}
+              placeholder="например, 2"
+              value={form.private_price}
+              onChange={(event) => change({ private_price: onlyPrice(event.target.value) })}
+            />
+          </Field>
+        </>
+      )}
+      <button type="submit" className="btn primary block" disabled={saving || !form.name.trim()}>
+        {saving ? "Сохраняем…" : "Сохранить"}
+      </button>
+    </form>
+  )
+}

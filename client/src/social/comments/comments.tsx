@@ -1,0 +1,193 @@
+import type { CommentReply, CommentsReply, PostComment } from "@contract/channels.ts"
+import type { Chat } from "@contract/chat.ts"
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { isChatAdmin } from "@/conversation/shared/chat-rights.ts"
+import { RichText } from "@/conversation/shared/rich-text.tsx"
+import { formatTime } from "@/core/base/dates.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
+import { api } from "@/core/net/api.ts"
+import { useApp, useAppStore } from "@/core/session/use-app.ts"
+import { Avatar, askConfirm, Icon, IconBtn, LoadError, PremiumStar, Sheet, Spinner } from "@/core/ui/kit.ts"
+import css from "./comments.module.css"
+
+const GONE = "Удалённый аккаунт"
+const QUOTE_MAX = 80
+const TEXT_MAX = 2000
+
+const quoteOf = ({ user, text }: PostComment) =>
+  `${user?.display_name ?? ""}: ${text.length > QUOTE_MAX ? `${text.slice(0, QUOTE_MAX)}…` : text}`
+
+interface Props {
+  chat: Chat
+  postId: number
+  onClose: () => void
+}
+
+export function Comments(props: Props) {
+  return (
+    <Sheet open tall title="Комментарии" onClose={props.onClose}>
+      <Thread {...props} />
+    </Sheet>
+  )
+}
+
+interface Listed {
+  /** By id: the answer of a send and its event bring the same comment, whichever comes first. */
+  comments: ReadonlyMap<number, PostComment>
+  more: boolean
+}
+
+function Thread({ chat, postId }: Props) {
+  const path = `/api/channels/${chat.id}/posts/${postId}/comments`
+  const app = useAppStore()
+  const myId = useApp(({ user }) => user.id)
+  const once = useOneEffect()
+  const [listed, setListed] = useState<Listed>({ comments: new Map(), more: false })
+  const [loaded, setLoaded] = useState(false)
+  const [error, setError] = useState<Error | null>(null)
+  const [text, setText] = useState("")
+  const [target, setTarget] = useState<PostComment | null>(null)
+  const follows = useRef(true)
+  const end = useRef<HTMLDivElement>(null)
+  const gone = useRef(new Set<number>()).current
+
+  const put = (comments: PostComment[], more?: boolean) =>
+    setListed((old) => {
+      const fresh = comments.filter(({ id }) => !gone.has(id)).map((comment) => [comment.id, comment] as const)
+      const all = [...old.comments, ...fresh].sort(([a], [b]) => a - b)
+      return { comments: new Map(all), more: more ?? old.more }
+    })
+  const drop = (id: number) => {
+    gone.add(id)
+    setListed(({ comments, more }) => ({ comments: new Map([...comments].filter(([one]) => one !== id)), more }))
+  }
+  const [load] = useAction(async (before?: number) => {
+    setError(null)
+    const query = before ? `?before=${before}` : ""
+    const page = await api<CommentsReply>(path + query).catch((reason: Error) => {
+      if (!before) setError(reason)
+      throw reason
+    })
+    follows.current = !before
+    put(page.comments, page.more)
+    setLoaded(true)
+  })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the sheet belongs to one post
+  useEffect(() => {
+    const { on } = app.getState()
+    // What comes while the first page is on its way belongs to the list as well.
+    const stops = [
+      on("comment:new", ({ post_id, comment }) => post_id === postId && put([comment])),
+      on("comment:deleted", ({ post_id, id }) => post_id === postId && drop(id)),
+    ]
+    void load()
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after every change of the list
+  useLayoutEffect(() => {
+    if (follows.current) end.current?.scrollIntoView({ block: "end" })
+  }, [listed, loaded])
+
+  const [send, sending] = useAction(async () => {
+    const body = { text: text.trim(), reply_to: target?.id }
+    if (!body.text) return
+    const { comment } = await once(body, (idemKey) => api<CommentReply>(path, { method: "POST", body, idemKey }))
+    follows.current = true
+    put([comment])
+    setText("")
+    setTarget(null)
+  })
+  const [remove] = useAction(async ({ id, user }: PostComment) => {
+    const sure = await askConfirm({
+      title: "Удалить комментарий?",
+      text:
+        user?.id === myId
+          ? "Он пропадёт у всех."
+          : "Комментарий пропадёт у всех. Автор не узнает, кто из администраторов его удалил.",
+      confirmLabel: "Удалить",
+      danger: true,
+    })
+    if (!sure) return
+    await api(`/api/comments/${id}`, { method: "DELETE" })
+    drop(id)
+  })
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    void send()
+  }
+  const comments = [...listed.comments.values()]
+  return (
+    <div className={css.thread}>
+      {/* The class tells the link guard that its links come from other people. */}
+      <div className={`comments-list ${css.list}`}>
+        {!loaded && (error ? <LoadError error={error} onRetry={() => void load()} /> : <Spinner />)}
+        {loaded && listed.more && (
+          <button type="button" className={css.more} onClick={() => void load(comments[0]?.id)}>
+            Показать раньше
+          </button>
+        )}
+        {loaded && comments.length === 0 && <p className={css.empty}>Пока нет комментариев — напишите первый</p>}
+        {comments.map((comment) => {
+          const { id, user, reply_to, created_at } = comment
+          const quoted = reply_to ? listed.comments.get(reply_to) : undefined
+          return (
+            <article key={id} className={css.comment}>
+              <Avatar user={user ?? { display_name: GONE }} size={34} />
+              <div>
+                <header>
+                  <b>{user?.display_name ?? GONE}</b>
+                  <PremiumStar user={user} size={12} />
+                  <time>{formatTime(created_at)}</time>
+                </header>
+                {quoted && <q>{quoteOf(quoted)}</q>}
+                <div className={css.text}>
+                  <RichText text={comment.text} />
+                </div>
+                <footer>
+                  <button type="button" onClick={() => setTarget(comment)}>
+                    Ответить
+                  </button>
+                  {(user?.id === myId || isChatAdmin(chat)) && (
+                    <button type="button" className={css.delete} onClick={() => void remove(comment)}>
+                      Удалить
+                    </button>
+                  )}
+                </footer>
+              </div>
+            </article>
+          )
+        })}
+        <div ref={end} />
+      </div>
+      <div className={css.composer}>
+        {target && (
+          <div className={css.target}>
+            <Icon name="reply" size={16} />
+            <span>{quoteOf(target)}</span>
+            <IconBtn name="close" size={16} title="Не отвечать" onClick={() => setTarget(null)} />
+          </div>
+        )}
+        <div className={css.field}>
+          <textarea
+            className="input"
+            rows={1}
+            maxLength={TEXT_MAX}
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+            onKeyDown={onKeyDown}
+            placeholder="Комментарий…"
+            aria-label="Комментарий"
+          />
+          <IconBtn name="send" title="Отправить" disabled={sending || !text.trim()} onClick={() => void send()} />
+        </div>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,83 @@
+import type { Page, Route } from "playwright/test"
+import { expect, test } from "../harness/page.ts"
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
+
+async function post(page: Page, text: string) {
+  await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
+  await button(page, "Отправить").click()
+  await expect(page.getByRole("log").getByText(text)).toBeVisible()
+}
+
+test("an 18+ channel sells a post and a subscription once each, and its readers talk below the posts", async ({
+  person,
+  service,
+}) => {
+  const [anna, boris] = [(await person("Анна")).page, (await person("Борис")).page]
+  await button(anna, "Новый чат").click()
+  await anna.getByRole("dialog", { name: "Создать" }).getByText("Канал", { exact: true }).click()
+  await anna.getByLabel("Название").fill("Ночные истории")
+  await anna.getByLabel("Публичная ссылка").fill("night_tales")
+  await anna.getByRole("switch", { name: "Канал 18+" }).click()
+  await button(anna, "Создать канал").click()
+  await expect(anna.getByText("отправлен на проверку 18+")).toBeVisible()
+  await service.tell("clock", { advance_ms: 10_000 })
+
+  await anna
+    .getByRole("button", { name: /^Ночные истории/ })
+    .last()
+    .click()
+  await expect(anna.getByText("Канал 18+ · опубликован")).toBeVisible()
+  await anna.getByText("Настройки канала").click()
+  await anna.getByLabel("Подписка на 30 дней, USDT VLM").fill("10")
+  await anna.getByRole("switch", { name: "Комментарии" }).click()
+  await button(anna, "Сохранить").click()
+  await expect(anna.getByText("Сохранено")).toBeVisible()
+  await anna.keyboard.press("Escape")
+
+  await post(anna, "Для всех")
+  await button(anna, "Подписчикам").click()
+  await post(anna, "Для своих")
+  await button(anna, "Платный").click()
+  await anna.getByRole("dialog").getByRole("textbox").fill("2,5")
+  await button(anna, "Готово").click()
+  await post(anna, "Самое тайное")
+  await expect(button(anna, "Всем")).toHaveAttribute("aria-pressed", "true")
+
+  await boris.getByRole("textbox", { name: "Поиск" }).first().fill("night_tales")
+  await boris.getByRole("button", { name: "Ночные истории" }).click()
+  await button(boris, "Подписаться").click()
+  await button(boris, "Мне есть 18 лет").click()
+  const log = boris.getByRole("log")
+  await expect(log.getByText("Для всех")).toBeVisible()
+  await expect(log.getByText("Самое тайное")).toHaveCount(0)
+
+  // Paid, and the answer is lost: the post opens all the same, and nobody has to press again.
+  const loseAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await boris.route("**/unlock", loseAnswer)
+  await log.getByRole("button", { name: "Открыть за 2,5 USDT VLM" }).click()
+  await boris.getByRole("dialog").getByRole("button", { name: "Открыть за 2,5 USDT VLM" }).click()
+  await expect(log.getByText("Самое тайное")).toBeVisible()
+  await log.getByRole("button", { name: "Подписка · 10 USDT VLM на 30 дней" }).click()
+  await boris.getByRole("dialog").getByRole("button", { name: "Оплатить 10 USDT VLM" }).click()
+  await expect(log.getByText("Для своих")).toBeVisible()
+
+  await log.getByRole("button", { name: "Прокомментировать" }).first().click()
+  await boris.getByLabel("Комментарий").fill("Хорошо сказано")
+  await boris.getByLabel("Комментарий").press("Enter")
+  await expect(boris.getByRole("article").getByText("Хорошо сказано")).toHaveCount(1)
+  await anna.getByRole("log").getByRole("button", { name: "1 комментарий" }).click()
+  await expect(anna.getByRole("article").getByText("Хорошо сказано")).toBeVisible()
+  await anna.keyboard.press("Escape")
+
+  await anna
+    .getByRole("button", { name: /^Ночные истории/ })
+    .last()
+    .click()
+  await expect(anna.getByText("Вам за 30 дней · 8,75 USDT VLM")).toBeVisible()
+  await anna.getByText("Статистика и охват").click()
+  await expect(anna.getByText("Последние посты")).toBeAttached()
+})
