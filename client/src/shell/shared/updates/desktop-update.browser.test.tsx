@@ -31,6 +31,7 @@ test("a download is followed until the shell can install it", async () => {
   shell.update({ state: "downloading", version: "2.1", percent: 20 })
   await expect.element(page.getByText("Скачиваем обновление… 20%")).toBeVisible()
   shell.update({ state: "ready", version: "2.1" })
+  const timers = vi.spyOn(window, "setTimeout")
   await button("Обновить").click()
   expect(shell.callsOf("installUpdate")).toHaveLength(1)
 
@@ -38,6 +39,11 @@ test("a download is followed until the shell can install it", async () => {
   await expect.element(page.getByText("Vellomirk откроется сам")).toBeVisible()
   await expect.element(button("Закрыть")).not.toBeInTheDocument()
   expect(asked.mock.calls.filter(([url]) => String(url).endsWith("/api/app/version"))).toHaveLength(1)
+
+  // Unless the installer has failed.
+  const [giveUp, , ...args] = timers.mock.calls.find(([, ms]) => ms === 60_000)!
+  ;(giveUp as (...args: unknown[]) => void)(...args)
+  await expect.element(button("Обновить")).toBeEnabled()
 })
 
 test.each([

@@ -70,8 +70,15 @@ function Go({ children, disabled, onClick }: { children: string; disabled?: bool
   )
 }
 
+/** The shell restarts within seconds. One whose installer has failed must not keep the app covered. */
+const INSTALL_MS = 60_000
+
 function DesktopSheet({ update, onClose }: Props<DesktopUpdate>) {
   const [installing, setInstalling] = useState(false)
+  useEffect(() => {
+    const timer = installing ? setTimeout(setInstalling, INSTALL_MS, false) : undefined
+    return () => clearTimeout(timer)
+  }, [installing])
   const percent = Math.round(update.percent ?? 0)
   const title = titleOf(update)
   if (installing) return <Frame title={title} text="Устанавливаем обновление, Vellomirk откроется сам…" />
