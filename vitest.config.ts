@@ -28,6 +28,7 @@ export default defineConfig(async () => {
     css: { modules: { localsConvention: "camelCaseOnly" as const } },
     test: {
       globalSetup: ["./tests/harness/shared-service.ts"],
+      setupFiles: ["./tests/harness/patience.ts"],
       // Half the cores: a test that has to share one runs into its limits, and the run takes no less time.
       maxWorkers: "50%",
       // Far beyond what anything takes: a busy machine must not fail a test.

@@ -17,9 +17,12 @@ export function fail(text) {
   process.exit(1)
 }
 
-/** A tool from node_modules; ends the run when it fails. */
+/** A tool from node_modules; returns how it ended. */
+export const attempt = (name, args) => run(process.execPath, [join("node_modules/.bin", name), ...args])
+
+/** Ends the run when the tool fails. */
 export function tool(name, args) {
-  const code = run(process.execPath, [join("node_modules/.bin", name), ...args])
+  const code = attempt(name, args)
   if (code !== 0) process.exit(code)
 }
 

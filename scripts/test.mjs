@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, rmSync } from "node:fs"
 import { join, resolve } from "node:path"
-import { installBrowser, installPackages, needNode, tool } from "./setup.mjs"
+import { attempt, installBrowser, installPackages, needNode, tool } from "./setup.mjs"
 
 needNode()
 installPackages()
@@ -26,8 +26,10 @@ function isRunning(pid) {
 tool("biome", ["ci"])
 await import("./import-rules.mjs")
 tool("tsc", ["--noEmit"])
-tool("vitest", ["run"])
+// Whoever has to mend something wants to know all of it.
+const units = attempt("vitest", ["run"])
 process.env.VM_OUT_DIR = resolve(folder, "site")
 tool("vite", ["build"])
 process.env.VM_SITE_DIR = process.env.VM_OUT_DIR
-tool("playwright", ["test", "--output", resolve(folder, "results")])
+const journeys = attempt("playwright", ["test", "--output", resolve(folder, "results")])
+process.exit(units || journeys)

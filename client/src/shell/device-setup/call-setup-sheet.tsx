@@ -25,6 +25,7 @@ function Permissions({ onClose }: Pick<Props, "onClose">) {
   const [status, setStatus] = useState<CallSetupStatus | null>(null)
   /** The settings pages that were opened since "Включить" was pressed; null: nothing goes on. */
   const walk = useRef<Set<string> | null>(null)
+  const pause = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   const step = async () => {
     const now = await callSetupStatus()
@@ -42,11 +43,10 @@ function Permissions({ onClose }: Pick<Props, "onClose">) {
   const look = useRef(step).current
 
   useEffect(() => {
-    let timer: ReturnType<typeof setTimeout> | undefined
     // The phone tells of one return twice.
     const back = () => {
-      timer ??= setTimeout(() => {
-        timer = undefined
+      pause.current ??= setTimeout(() => {
+        pause.current = undefined
         void look()
       }, BACK_MS)
     }
@@ -57,12 +57,16 @@ function Permissions({ onClose }: Pick<Props, "onClose">) {
     return () => {
       stop()
       document.removeEventListener("visibilitychange", seen)
-      clearTimeout(timer)
+      clearTimeout(pause.current)
+      pause.current = undefined
       walk.current = null
     }
   }, [look])
 
   const begin = () => {
+    // A look that is still to come would open the second page over the first one.
+    clearTimeout(pause.current)
+    pause.current = undefined
     walk.current = new Set()
     void look()
   }
