@@ -102,7 +102,7 @@ test("the PIN stands before the app after a reload, and goes with the account wh
 
   await openSettings(page)
   await button(page, "Выйти Только с этого устройства").click()
-  await button(page, "Выйти").last().click()
+  await page.getByRole("dialog").getByRole("button", { name: "Выйти" }).click()
   await expect(page.getByLabel("Логин")).toBeVisible()
   await page.reload()
   await expect(page.getByLabel("Логин")).toBeVisible()
