@@ -8,6 +8,7 @@ import type { LiveEvents } from "./live.ts"
 import type { MessageEvents } from "./message.ts"
 import type { P2pEvents } from "./p2p.ts"
 import type { ScheduledEvents } from "./scheduled.ts"
+import type { StoryEvents } from "./stories.ts"
 
 /** What the service sends on the socket, by event name. Each family declares its own in its file. */
 export interface SocketEvents
@@ -17,6 +18,7 @@ export interface SocketEvents
     MessageEvents,
     LiveEvents,
     SessionEvents,
+    StoryEvents,
     CallEvents,
     P2pEvents,
     ScheduledEvents {

@@ -133,7 +133,11 @@ export const FolderEditor = lazyScreen(() => import("./social/folders/folder-edi
 export const FolderPicker = lazyScreen(() => import("./social/folders/folder-picker.tsx").then((m) => m.FolderPicker), {
   overlay: true,
 })
-export const StoriesBar = missing()
+export const StoriesBar = lazyScreen(() => import("./social/stories/stories-bar.tsx").then((m) => m.StoriesBar))
+export const HiddenStoriesSheet = lazyScreen(
+  () => import("./social/stories/hidden-stories-sheet.tsx").then((m) => m.HiddenStoriesSheet),
+  { overlay: true },
+)
 
 // Channels and broadcasts.
 export const ChannelInfoSheet = lazyScreen(

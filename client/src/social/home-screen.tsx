@@ -80,9 +80,9 @@ export function HomeScreen({ activeId, actions, onCreate, onOpenSettings }: Prop
             onManage={() => setEditing("all")}
           />
         )}
-        {tab.id === "all" && StoriesBar && <StoriesBar />}
+        {tab.id === "all" && <StoriesBar />}
         {tab.id === "all" && P2PInbox && <P2pRow onClick={() => listView.setState({ p2p: true })} />}
-        {ChannelDiscover && <ChannelsRow onOpen={actions.onOpen} />}
+        <ChannelsRow onOpen={actions.onOpen} />
         {tab.id === "all" && archived.length > 0 && <ArchiveRow chats={archived} />}
         {shown.length > 0 ? (
           <div className={css.chats}>
@@ -145,16 +145,14 @@ function ChannelsRow({ onOpen }: { onOpen: (chat: Chat) => void }) {
         pulsing={pulsing}
         onClick={() => setOpen(true)}
       />
-      {ChannelDiscover && (
-        <Sheet open={open} tall title="Каналы Vellomirk" onClose={() => setOpen(false)}>
-          <ChannelDiscover
-            onOpenChat={(chat) => {
-              setOpen(false)
-              onOpen(chat)
-            }}
-          />
-        </Sheet>
-      )}
+      <Sheet open={open} tall title="Каналы Vellomirk" onClose={() => setOpen(false)}>
+        <ChannelDiscover
+          onOpenChat={(chat) => {
+            setOpen(false)
+            onOpen(chat)
+          }}
+        />
+      </Sheet>
     </>
   )
 }

@@ -6,6 +6,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Chevron, Row, Segments, Toggle } from "@/core/ui/kit.ts"
+import { HiddenStoriesSheet } from "@/screens.ts"
 import { BlocklistSheet } from "./blocklist-sheet.tsx"
 import css from "./privacy.module.css"
 
@@ -18,7 +19,7 @@ export function PrivacySection() {
   const { data: privacy, setData: setPrivacy } = useLoad((signal) => api<PrivacyReply>("/api/privacy", { signal }), [])
   const blocks = useLoad(async (signal) => (await api<UsersReply>("/api/me/blocks", { signal })).users, [])
   const [previews, setPreviews] = useState(linkPreviewsOn)
-  const [open, setOpen] = useState(false)
+  const [open, setOpen] = useState<"blocks" | "stories" | null>(null)
   const [save, busy] = useAction(async (last_seen: "all" | "nobody") => {
     const changed = await api<PrivacyReply>("/api/privacy", { method: "PATCH", body: { last_seen } })
     setPrivacy({ ...privacy, ...changed })
@@ -58,7 +59,7 @@ export function PrivacySection() {
           title="Чёрный список"
           sub={blocked === undefined ? "…" : blocked > 0 ? `${blocked} — не могут писать и звонить вам` : "Никого"}
           right={<Chevron />}
-          onClick={() => setOpen(true)}
+          onClick={() => setOpen("blocks")}
         />
         <Row
           icon="link"
@@ -74,8 +75,16 @@ export function PrivacySection() {
             />
           }
         />
+        <Row
+          icon="eyeOff"
+          title="Скрытые истории"
+          sub="Чьи истории вы не смотрите"
+          right={<Chevron />}
+          onClick={() => setOpen("stories")}
+        />
       </div>
-      {open && <BlocklistSheet blocks={blocks} onClose={() => setOpen(false)} />}
+      {open === "blocks" && <BlocklistSheet blocks={blocks} onClose={() => setOpen(null)} />}
+      {open === "stories" && <HiddenStoriesSheet onClose={() => setOpen(null)} />}
     </>
   )
 }

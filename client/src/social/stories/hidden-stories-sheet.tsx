@@ -1,0 +1,39 @@
+import type { User } from "@contract/user.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { hideStoryAuthor, loadStories } from "./feed.ts"
+import css from "./stories.module.css"
+
+/** Whose stories the person doesn't see, with a way back. */
+export function HiddenStoriesSheet({ onClose }: { onClose: () => void }) {
+  const toast = useToast()
+  const { data, error, reload, setData } = useLoad(async () => (await loadStories()).hidden, [])
+  const [show, busy] = useAction(async ({ id }: User) => {
+    await hideStoryAuthor(id, false)
+    setData((old = []) => old.filter((one) => one.id !== id))
+    toast("Истории снова будут показываться", "success")
+  })
+  return (
+    <Sheet open title="Скрытые истории" onClose={onClose}>
+      {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
+      {data?.length === 0 && <p className={css.nobody}>Вы ничьи истории не скрывали</p>}
+      {data && data.length > 0 && (
+        <div className="list">
+          {data.map((user) => (
+            <Row
+              key={user.id}
+              title={user.display_name}
+              sub={`@${user.username}`}
+              right={
+                <button type="button" className="btn ghost sm" disabled={busy} onClick={() => void show(user)}>
+                  Показывать
+                </button>
+              }
+            />
+          ))}
+        </div>
+      )}
+    </Sheet>
+  )
+}

@@ -1,0 +1,40 @@
+import type { Story, StoryKind } from "@contract/stories.ts"
+
+/** What is sealed in a story. */
+export interface StoryPayload {
+  t: StoryKind
+  text?: string
+  /** One of `STORY_COLORS`. */
+  bg?: string
+  caption?: string
+  /** Of the file. */
+  mime?: string
+  w?: number | null
+  h?: number | null
+  duration_ms?: number
+  /** A video's first frame: a data URL. */
+  thumb?: string
+  /** A picture over the video; its bytes are the last ones of the file. */
+  ov?: { len: number; mime: string }
+}
+
+export const STORY_COLORS = ["#1f8a5b", "#7c3aed", "#e11d48", "#0ea5e9", "#f59e0b", "#111827"] as const
+
+export const STORY_LIMITS = { seconds: 60, bytes: 60 * 1024 * 1024 }
+
+export const STORY_KINDS: Record<StoryKind, string> = { image: "Фото", video: "Видео", text: "Текст" }
+
+export function timeAgo(time: number): string {
+  const minutes = Math.max(0, Math.round((Date.now() - time) / 60_000))
+  if (minutes < 1) return "только что"
+  return minutes < 60 ? `${minutes} мин назад` : `${Math.floor(minutes / 60)} ч назад`
+}
+
+/** Where somebody's stories go on: at the first that wasn't seen. */
+export const firstUnseenStory = (stories: Story[], mine: boolean): number =>
+  mine
+    ? 0
+    : Math.max(
+        0,
+        stories.findIndex(({ viewed }) => !viewed),
+      )

@@ -1,0 +1,465 @@
+import type { Story, StoryViewsReply } from "@contract/stories.ts"
+import type { User } from "@contract/user.ts"
+import { type FormEvent, type PointerEvent, useEffect, useRef, useState } from "react"
+import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api, newSendId } from "@/core/net/api.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
+import { Avatar, askConfirm, Icon, IconBtn, Layer, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { ReportSheet } from "@/screens.ts"
+import type { ReportTarget } from "../shared/report-target.ts"
+import { hideStoryAuthor, viewStory } from "./feed.ts"
+import { evictStory, type OpenStory, openStory } from "./open-story.ts"
+import { sendStoryReply } from "./send-story-reply.ts"
+import css from "./stories.module.css"
+import { firstUnseenStory, STORY_KINDS, timeAgo } from "./story-payload.ts"
+
+export interface StoryGroup {
+  user: User
+  stories: Story[]
+  mine: boolean
+}
+
+const STORY_DURATIONS = { image: 5000, text: 6000, video: 5000 }
+const STORY_REACTIONS = ["❤️", "🔥", "😂", "😮", "😢", "👍"]
+const TICK_MS = 50
+const HOLD_MS = 220
+const REPLY_MAX = 2000
+
+interface Props {
+  groups: StoryGroup[]
+  startGroup: number
+  onSeen: (id: number) => void
+  /** A story was deleted. */
+  onChanged: () => void
+  onClose: () => void
+}
+
+/** Plays the stories of one author after another. */
+export function StoryViewer({ groups, startGroup, onSeen, onChanged, onClose }: Props) {
+  const [place, setPlace] = useState(() => {
+    const group = groups[startGroup]
+    return { group: startGroup, index: group ? firstUnseenStory(group.stories, group.mine) : 0, again: 0 }
+  })
+  const [deleted, setDeleted] = useState<ReadonlySet<number>>(new Set())
+  const seen = useRef(new Set<number>()).current
+  const group = groups[place.group]
+  const stories = group?.stories.filter(({ id }) => !deleted.has(id)) ?? []
+  const index = Math.min(place.index, stories.length - 1)
+  const story = stories[index]
+
+  useEffect(() => {
+    if (!story) onClose()
+  }, [story, onClose])
+  if (!group || !story) return null
+
+  const startOf = ({ stories, mine }: StoryGroup) => {
+    const unseen = stories.map((one) => ({ ...one, viewed: one.viewed || seen.has(one.id) }))
+    return firstUnseenStory(unseen, mine)
+  }
+  const goOn = () => {
+    const next = groups[place.group + 1]
+    if (index + 1 < stories.length) setPlace({ ...place, index: index + 1 })
+    else if (next) setPlace({ ...place, group: place.group + 1, index: startOf(next) })
+    else onClose()
+  }
+  const goBack = () => {
+    const before = groups[place.group - 1]
+    if (index > 0) setPlace({ ...place, index: index - 1 })
+    else if (before) setPlace({ ...place, group: place.group - 1, index: before.stories.length - 1 })
+    else setPlace({ ...place, again: place.again + 1 })
+  }
+  return (
+    <Layer>
+      <OneStory
+        key={`${story.id}:${place.again}`}
+        group={group}
+        story={story}
+        bars={{ count: stories.length, index }}
+        onSeen={(id) => {
+          seen.add(id)
+          onSeen(id)
+        }}
+        onNext={goOn}
+        onBack={goBack}
+        onDeleted={() => {
+          setDeleted(new Set([...deleted, story.id]))
+          onChanged()
+        }}
+        onClose={onClose}
+      />
+    </Layer>
+  )
+}
+
+interface OneProps {
+  group: StoryGroup
+  story: Story
+  bars: { count: number; index: number }
+  onSeen: (id: number) => void
+  onNext: () => void
+  onBack: () => void
+  onDeleted: () => void
+  onClose: () => void
+}
+
+function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClose }: OneProps) {
+  const { user, mine } = group
+  const dialog = useRef<HTMLDivElement>(null)
+  const video = useRef<HTMLVideoElement>(null)
+  const [opened, setOpened] = useState<OpenStory | null>(null)
+  const [error, setError] = useState("")
+  const [progress, setProgress] = useState(0)
+  const [held, setHeld] = useState(false)
+  const [replying, setReplying] = useState(false)
+  const [sheet, setSheet] = useState<"menu" | "views" | "report" | null>(null)
+  useDismiss(LEVELS.viewer, onClose)
+  useModalFocus(dialog)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each story is drawn anew
+  useEffect(() => {
+    let wanted = true
+    openStory(story, user).then(
+      (one) => wanted && setOpened(one),
+      (reason) => wanted && setError((reason as Error).message),
+    )
+    if (!mine && !story.viewed) {
+      void viewStory(story.id)
+      onSeen(story.id)
+    }
+    return () => {
+      wanted = false
+    }
+  }, [])
+
+  const paused = held || replying || sheet !== null || !opened
+  const isVideo = opened?.payload.t === "video"
+  const current = useRef({ onNext, onBack })
+  current.current = { onNext, onBack }
+
+  useEffect(() => {
+    if (paused || isVideo) return
+    const whole = STORY_DURATIONS[story.kind]
+    let last = performance.now()
+    const timer = setInterval(() => {
+      const now = performance.now()
+      const passed = now - last
+      last = now
+      setProgress((old) => Math.min(1, old + passed / whole))
+    }, TICK_MS)
+    return () => clearInterval(timer)
+  }, [paused, isVideo, story.kind])
+
+  useEffect(() => {
+    const player = video.current
+    if (!player || !isVideo) return
+    if (paused) return player.pause()
+    player.play().catch(() => {
+      // Without a press on the page, browsers play only what makes no sound.
+      player.muted = true
+      player.play().catch(() => {})
+    })
+  }, [paused, isVideo])
+
+  useEffect(() => {
+    if (progress >= 1) current.current.onNext()
+  }, [progress])
+
+  const busy = sheet !== null || replying
+  useEffect(() => {
+    if (busy) return
+    const onKey = ({ key }: KeyboardEvent) => {
+      if (key === "ArrowRight") current.current.onNext()
+      if (key === "ArrowLeft") current.current.onBack()
+    }
+    window.addEventListener("keydown", onKey)
+    return () => window.removeEventListener("keydown", onKey)
+  }, [busy])
+
+  const onPress = (event: PointerEvent<HTMLDivElement>) => {
+    if (!event.isPrimary || event.button > 0) return
+    const { left, width } = event.currentTarget.getBoundingClientRect()
+    const isLeft = event.clientX - left < width / 3
+    // While something is being written, a tap only takes the focus away.
+    const isWriting = replying
+    const began = performance.now()
+    const timer = setTimeout(() => setHeld(true), HOLD_MS)
+    const end = (release: Event) => {
+      clearTimeout(timer)
+      setHeld(false)
+      window.removeEventListener("pointerup", end)
+      window.removeEventListener("pointercancel", end)
+      if (isWriting || release.type === "pointercancel" || performance.now() - began >= HOLD_MS) return
+      if (isLeft) current.current.onBack()
+      else current.current.onNext()
+    }
+    window.addEventListener("pointerup", end)
+    window.addEventListener("pointercancel", end)
+  }
+
+  const [remove] = useAction(async () => {
+    const sure = await askConfirm({
+      title: "Удалить историю?",
+      text: "Её больше никто не увидит.",
+      confirmLabel: "Удалить",
+      danger: true,
+    })
+    if (!sure) return
+    await api(`/api/stories/${story.id}`, { method: "DELETE" })
+    evictStory(story.id)
+    onDeleted()
+  })
+
+  const name = mine ? "Моя история" : user.display_name || `@${user.username}`
+  const payload = opened?.payload
+  return (
+    <div
+      ref={dialog}
+      className={`lightbox ${css.viewer}`}
+      role="dialog"
+      aria-modal="true"
+      aria-label={name}
+      tabIndex={-1}
+    >
+      <div className={css.bars}>
+        {Array.from({ length: bars.count }, (_, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a bar is its place
+          <i key={at}>
+            <i style={{ width: `${at < bars.index ? 100 : at > bars.index ? 0 : progress * 100}%` }} />
+          </i>
+        ))}
+      </div>
+      <header className={css.top}>
+        <Avatar user={user} size={34} />
+        <span className={css.author}>
+          <b>{name}</b>
+          <time>{timeAgo(story.created_at)}</time>
+        </span>
+        <IconBtn name="more" title="Ещё" onClick={() => setSheet("menu")} />
+        <IconBtn name="close" title="Закрыть" onClick={onClose} />
+      </header>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: arrow keys do the same */}
+      <div className={css.stage} onPointerDown={onPress} onContextMenu={(event) => event.preventDefault()}>
+        {!opened && (error ? <p className={css.error}>{error}</p> : <Spinner size={30} />)}
+        {payload?.t === "text" && (
+          <div className={css.words} style={{ background: payload.bg }}>
+            {payload.text}
+          </div>
+        )}
+        {payload?.t === "image" && opened?.url && <img src={opened.url} alt="" draggable={false} />}
+        {isVideo && opened?.url && (
+          <>
+            {/* biome-ignore lint/a11y/useMediaCaption: what people film has none */}
+            <video
+              ref={video}
+              src={opened.url}
+              poster={payload?.thumb}
+              playsInline
+              onTimeUpdate={({ currentTarget: { currentTime, duration } }) =>
+                duration && setProgress(Math.min(0.999, currentTime / duration))
+              }
+              onEnded={() => setProgress(1)}
+            />
+            {opened.overlay && <img className={css.overlay} src={opened.overlay} alt="" draggable={false} />}
+          </>
+        )}
+        {payload?.caption && <p className={css.caption}>{payload.caption}</p>}
+      </div>
+      {mine ? (
+        <footer className={css.bottom}>
+          <button type="button" className={css.views} onClick={() => setSheet("views")}>
+            <Icon name="eye" size={20} />
+            {story.views ?? 0}
+          </button>
+          <button type="button" className="btn danger sm" onClick={() => void remove()}>
+            Удалить
+          </button>
+        </footer>
+      ) : (
+        <Reply author={user} story={story} opened={opened} onReplying={setReplying} />
+      )}
+      {sheet === "views" && <StoryViewsSheet story={story} onClose={() => setSheet(null)} />}
+      {sheet === "menu" && (
+        <Menu
+          {...{ user, mine, name }}
+          onRemove={() => void remove()}
+          onReport={() => setSheet("report")}
+          onLeave={onClose}
+          onClose={() => setSheet(null)}
+        />
+      )}
+      {sheet === "report" && (
+        <ReportSheet target={reportOf(story, opened, user, name)} onClose={() => setSheet(null)} />
+      )}
+    </div>
+  )
+}
+
+function reportOf(story: Story, opened: OpenStory | null, { id }: User, title: string): ReportTarget {
+  const { text, caption } = opened?.payload ?? {}
+  const about = (text || caption)?.slice(0, 600) || "без подписи"
+  const kind = STORY_KINDS[story.kind].toLowerCase()
+  const attachNote = `История (${kind}, ${timeAgo(story.created_at)}): ${about}`
+  return { product: "user", kind: "story", id, title, block: id, attachNote }
+}
+
+interface ReplyProps {
+  author: User
+  story: Story
+  opened: OpenStory | null
+  onReplying: (on: boolean) => void
+}
+
+function Reply({ author, story, opened, onReplying }: ReplyProps) {
+  const app = useAppStore()
+  const toast = useToast()
+  const field = useRef<HTMLInputElement>(null)
+  const [text, setText] = useState("")
+  const [focused, setFocused] = useState(false)
+  const sendId = useRef(newSendId())
+  const [send, sending] = useAction(async () => {
+    await sendStoryReply(app, author, story.kind, opened?.payload, { text: text.trim(), client_id: sendId.current })
+    sendId.current = newSendId()
+    setText("")
+    field.current?.blur()
+    toast("Ответ отправлен в личные сообщения", "success")
+  })
+  // The next story is somebody else's: what is written here would go to the wrong person.
+  const isBusy = focused || sending || text !== ""
+  useEffect(() => onReplying(isBusy), [isBusy, onReplying])
+
+  const react = async (reaction: string) => {
+    void viewStory(story.id, reaction)
+    try {
+      await sendStoryReply(app, author, story.kind, opened?.payload, {
+        text: reaction,
+        reaction,
+        client_id: newSendId(),
+      })
+      toast("Реакция отправлена", "success")
+    } catch (error) {
+      tellFailure(toast, error)
+    }
+  }
+  return (
+    <footer className={css.bottom}>
+      <div className={css.reactions}>
+        {STORY_REACTIONS.map((emoji) => (
+          <button key={emoji} type="button" onClick={() => void react(emoji)}>
+            {emoji}
+          </button>
+        ))}
+      </div>
+      <form
+        onSubmit={(event: FormEvent) => {
+          event.preventDefault()
+          void send()
+        }}
+      >
+        <input
+          ref={field}
+          className="input"
+          maxLength={REPLY_MAX}
+          value={text}
+          onChange={(event) => {
+            // Another text is another message.
+            sendId.current = newSendId()
+            setText(event.target.value)
+          }}
+          onFocus={() => setFocused(true)}
+          onBlur={() => setFocused(false)}
+          placeholder="Ответить…"
+          aria-label="Ответить"
+        />
+        <button type="submit" className={css.send} aria-label="Отправить" disabled={sending || !text.trim()}>
+          <Icon name="send" size={20} />
+        </button>
+      </form>
+    </footer>
+  )
+}
+
+interface MenuProps {
+  user: User
+  mine: boolean
+  name: string
+  onRemove: () => void
+  onReport: () => void
+  onLeave: () => void
+  onClose: () => void
+}
+
+function Menu({ user, mine, name, onRemove, onReport, onLeave, onClose }: MenuProps) {
+  const app = useAppStore()
+  const toast = useToast()
+  const [hide] = useAction(async () => {
+    await hideStoryAuthor(user.id)
+    toast(`Истории ${user.display_name} больше не покажутся. Вернуть — Настройки → Приватность`, "success")
+    onLeave()
+  })
+  const [block] = useAction(async () => {
+    const sure = await askConfirm({
+      title: `Заблокировать ${user.display_name}?`,
+      text: "Не сможет писать и звонить вам, вы не увидите истории друг друга.",
+      confirmLabel: "Заблокировать",
+      danger: true,
+    })
+    if (!sure) return
+    await app.getState().blockUser(user.id, true)
+    toast("Заблокирован", "success")
+    onLeave()
+  })
+  return (
+    <Sheet open title={name} className="over-viewer" onClose={onClose}>
+      <div className="list">
+        {mine ? (
+          <Row
+            icon="trash"
+            danger
+            title="Удалить историю"
+            onClick={() => {
+              onClose()
+              onRemove()
+            }}
+          />
+        ) : (
+          <>
+            <Row icon="eyeOff" title="Не показывать истории" sub="Человек не узнает" onClick={() => void hide()} />
+            <Row icon="warn" title="Пожаловаться" onClick={onReport} />
+            <Row icon="ban" danger title="Заблокировать" onClick={() => void block()} />
+          </>
+        )}
+      </div>
+    </Sheet>
+  )
+}
+
+function StoryViewsSheet({ story, onClose }: { story: Story; onClose: () => void }) {
+  const { data, error, reload } = useLoad(
+    (signal) => api<StoryViewsReply>(`/api/stories/${story.id}/views`, { signal }),
+    [story.id],
+  )
+  const title = data ? `Просмотрели: ${data.views.length} из ${data.audience}` : "Просмотры"
+  return (
+    <Sheet open title={title} className="over-viewer" onClose={onClose}>
+      {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
+      {data?.views.length === 0 && <p className={css.nobody}>Пока никто не посмотрел</p>}
+      {data && data.views.length > 0 && (
+        <div className="list">
+          {data.views.map(({ user, viewed_at, reaction }) => (
+            <Row
+              key={user.id}
+              left={<Avatar user={user} size={38} />}
+              title={user.display_name}
+              sub={timeAgo(viewed_at)}
+              right={reaction}
+            />
+          ))}
+        </div>
+      )}
+    </Sheet>
+  )
+}

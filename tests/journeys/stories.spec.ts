@@ -1,0 +1,64 @@
+import type { Page, Route } from "playwright/test"
+import { expect, type Person, test } from "../harness/page.ts"
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first()
+const bar = (page: Page) => page.getByRole("region", { name: "Истории" })
+
+async function befriend({ page, tokens }: Person, ...friends: Person[]) {
+  for (const { user } of friends) {
+    const headers = { Authorization: `Bearer ${tokens.access_token}` }
+    await page.request.post("/api/contacts", { headers, data: { username: user.username } })
+  }
+}
+
+test("a story goes to the chosen contacts once, is answered to its author, and is gone after a day", async ({
+  person,
+  service,
+}) => {
+  const [anna, boris, vera] = [await person("Анна"), await person("Борис"), await person("Вера")]
+  await befriend(anna, boris, vera)
+
+  await button(anna.page, "Новая история").click()
+  await button(anna.page, "Текст").click()
+  await anna.page.getByLabel("Текст истории").fill("Смотрите, какой закат")
+  await button(anna.page, "Все контакты: 2").click()
+  await anna.page.getByRole("switch", { name: "Вера" }).click()
+  await anna.page.keyboard.press("Escape")
+  await expect(button(anna.page, "Увидят 1 из 2 контактов")).toBeVisible()
+  // Published, but the answer is lost: the repeat must not publish it again.
+  const loseAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await anna.page.route("**/api/stories", loseAnswer, { times: 1 })
+  await button(anna.page, "Опубликовать на 24 часа").click()
+  await bar(anna.page).getByText("Не загрузилась").click()
+  await button(anna.page, "Повторить").click()
+  await expect(anna.page.getByText("видят контакты: 1")).toBeVisible()
+
+  await bar(boris.page).getByText("Анна").click()
+  await expect(boris.page.getByText("Смотрите, какой закат")).toBeVisible()
+  const reply = boris.page.getByRole("textbox", { name: "Ответить" })
+  await reply.fill("Красота!")
+  await reply.press("Enter")
+  await expect(boris.page.getByText("Ответ отправлен в личные сообщения")).toBeVisible()
+  await expect(anna.page.getByRole("button", { name: /^Борис/ })).toContainText("Красота!")
+  await expect(bar(vera.page).getByText("Анна")).toHaveCount(0)
+
+  await bar(anna.page).getByText("Моя история").click()
+  await expect(anna.page.getByRole("dialog", { name: "Моя история" }).getByText("1", { exact: true })).toBeVisible()
+  await anna.page.keyboard.press("Escape")
+
+  await button(anna.page, "Новая история").click()
+  await anna.page.getByLabel("Фото или видео").setInputFiles("public/pwa-512x512.png")
+  await expect(button(anna.page, "Рисовать")).toBeVisible()
+  await button(anna.page, "Опубликовать на 24 часа").click()
+  await expect(anna.page.getByText("видят контакты: 1")).toBeVisible()
+  await bar(boris.page).getByText("Анна").click()
+  await expect(boris.page.getByRole("dialog", { name: "Анна" }).locator("img[src^=blob]")).toBeVisible()
+  await button(boris.page, "Закрыть").click()
+
+  await service.tell("clock", { advance_ms: 24 * 3600_000 })
+  await expect(bar(boris.page).getByText("Анна")).toHaveCount(0)
+  await expect(bar(anna.page).getByText("Добавить")).toBeVisible()
+})
