@@ -28,9 +28,9 @@ test("a new user finds somebody by name, adds others by @name and makes a group 
 
   await expect(anna.getByText("Пока пусто")).toBeVisible()
   await anna.getByText("Новый чат").click()
-  await anna.getByLabel("Поиск").fill("б")
+  await anna.getByRole("dialog").getByLabel("Поиск").fill("б")
   await expect(anna.getByText("Найдите человека")).toBeVisible()
-  await anna.getByLabel("Поиск").fill("борис")
+  await anna.getByRole("dialog").getByLabel("Поиск").fill("борис")
   await anna.getByRole("dialog").getByRole("button", { name: "Борис Ли" }).click()
   await say(anna, "Привет, это Анна")
   await expect(row(boris, "Анна")).toContainText("Привет, это Анна")
