@@ -1,6 +1,7 @@
 import type { Chat, FoundChat } from "@contract/chat.ts"
 import type { SearchReply, User } from "@contract/user.ts"
 import { useState } from "react"
+import { memberCountText, subscriberCountText } from "@/conversation/shared/chat-rights.ts"
 import { sleep } from "@/core/base/async.ts"
 import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -131,7 +132,7 @@ function FoundChatRow({ chat, onClick }: { chat: FoundChat; onClick: () => void 
       }
       sub={lineOf(
         username && `@${username}`,
-        `${members_count} ${isChannel ? "подписчиков" : "участников"}`,
+        (isChannel ? subscriberCountText : memberCountText)(members_count),
         about?.slice(0, 50),
       )}
       onClick={onClick}

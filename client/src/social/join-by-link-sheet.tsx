@@ -1,5 +1,6 @@
 import type { Chat, ChatReply, FoundChat, JoinGroupReply, ResolvedChatReply } from "@contract/chat.ts"
 import { useState } from "react"
+import { memberCountText, subscriberCountText } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { pluralRu } from "@/core/base/format.ts"
 import { putChat } from "@/core/chats/chat-list.ts"
@@ -20,12 +21,8 @@ interface Props {
 }
 
 function factsOf({ type, members_count, username, posts, adult }: FoundChat): string {
-  const count =
-    type === "group"
-      ? pluralRu(members_count, "участник", "участника", "участников")
-      : pluralRu(members_count, "подписчик", "подписчика", "подписчиков")
   return [
-    count,
+    (type === "group" ? memberCountText : subscriberCountText)(members_count),
     username && `@${username}`,
     posts !== undefined && pluralRu(posts, "пост", "поста", "постов"),
     adult && !REVIEW_MODE && "18+",

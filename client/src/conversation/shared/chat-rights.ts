@@ -82,6 +82,7 @@ export const peerName = (user: Partial<Pick<User, "display_name" | "username">> 
   user?.display_name || (user?.username ? `@${user.username}` : "Собеседник")
 
 export const memberCountText = (n: number) => pluralRu(n, "участник", "участника", "участников")
+export const subscriberCountText = (n: number) => pluralRu(n, "подписчик", "подписчика", "подписчиков")
 
 /** What plain members may do, in one line. */
 export function permsSummary({ perms = {} }: Pick<Chat, "perms">): string {

@@ -1,7 +1,7 @@
 import type { DiscoverReply } from "@contract/channels.ts"
 import type { Chat } from "@contract/chat.ts"
 import { useState } from "react"
-import { pluralRu } from "@/core/base/format.ts"
+import { subscriberCountText } from "@/conversation/shared/chat-rights.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Avatar, Empty, Icon, LoadError, Row, Spinner } from "@/core/ui/kit.ts"
@@ -39,11 +39,7 @@ export function ChannelDiscover({ onOpenChat }: { onOpenChat: (chat: Chat) => vo
               key={id}
               left={<Avatar user={{ display_name: name, avatar }} size={36} />}
               title={name}
-              sub={[
-                pluralRu(members_count, "подписчик", "подписчика", "подписчиков"),
-                username && `@${username}`,
-                about?.slice(0, 60),
-              ]
+              sub={[subscriberCountText(members_count), username && `@${username}`, about?.slice(0, 60)]
                 .filter(Boolean)
                 .join(" · ")}
               right={member ? <span className="chip">подписан</span> : <Icon name="plus" size={20} />}

@@ -1,9 +1,9 @@
 import type { Chat, ChatReply } from "@contract/chat.ts"
 import { type ReactNode, useState } from "react"
 import type { ChatInfoProps } from "@/conversation/shared/chat-info.ts"
-import { isChatAdmin, useReplaceChat } from "@/conversation/shared/chat-rights.ts"
+import { isChatAdmin, subscriberCountText, useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
-import { fmtInt, pluralRu } from "@/core/base/format.ts"
+import { fmtInt } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { copyToClipboard } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
@@ -81,7 +81,7 @@ function Main({ chat, link, onView, onOver, onClose, onLeft }: MainProps) {
           {name}
         </h3>
         <span className={css.facts}>
-          {pluralRu(members_count, "подписчик", "подписчика", "подписчиков")}
+          {subscriberCountText(members_count)}
           {username ? ` · @${username}` : is_public ? " · публичный" : " · закрытый"}
           {adult && !REVIEW_MODE && " · 18+"}
         </span>

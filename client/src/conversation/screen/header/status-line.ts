@@ -1,8 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { presenceText } from "@/core/base/dates.ts"
-import { pluralRu } from "@/core/base/format.ts"
 import type { ChatFlags } from "../../model/chat-flags.ts"
-import { memberCountText } from "../../shared/chat-rights.ts"
+import { memberCountText, subscriberCountText } from "../../shared/chat-rights.ts"
 
 interface Around {
   flags: ChatFlags
@@ -20,7 +19,7 @@ export function statusLine(chat: Chat, { flags, offline, typing }: Around): stri
   if (flags.moderationFace) return "проверка канала 18+"
   if (flags.isBot) return flags.exchangeBot ? "бот обменника · онлайн" : `бот · @${peer?.username ?? ""}`
   if (flags.isChannel) {
-    const count = pluralRu(members_count ?? 0, "подписчик", "подписчика", "подписчиков")
+    const count = subscriberCountText(members_count ?? 0)
     return chat.username ? `${count} · @${chat.username}` : count
   }
   if (typing) return flags.isGroup ? `${typing} печатает…` : "печатает…"
