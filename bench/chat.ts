@@ -2,7 +2,7 @@ import type { Page } from "playwright"
 import { type Figure, median, percentile } from "./figures.ts"
 import type { Stage } from "./main.ts"
 
-const MESSAGE = "[role=log] [id^=msg-]"
+export const MESSAGE = "[role=log] [id^=msg-]"
 const MB = 1_000_000
 
 const BARE_PAGE = `<textarea></textarea>
@@ -13,12 +13,12 @@ const BARE_PAGE = `<textarea></textarea>
 /** A finger doesn't leave at once. */
 const PRESS = { delay: 60 }
 
-const openChat = (page: Page, name: string) =>
+export const openChat = (page: Page, name: string) =>
   page
     .locator("section[aria-label='Список чатов'] li")
     .filter({ has: page.getByText(name, { exact: true }) })
     .click(PRESS)
-const closeChat = (page: Page) => page.getByRole("button", { name: "Назад" }).click()
+export const closeChat = (page: Page) => page.getByRole("button", { name: "Назад" }).click()
 
 export async function measureOpening({ anna: page, world }: Stage): Promise<Figure[]> {
   const frames: number[] = []

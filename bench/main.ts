@@ -8,6 +8,7 @@ import { signIn } from "../tests/harness/page.ts"
 import { measureLongChat, measureMessage, measureOpening } from "./chat.ts"
 import { type Figure, tableOf } from "./figures.ts"
 import { FILE_MB, measureParts, measureUpload } from "./parts.ts"
+import { measurePictures } from "./pictures.ts"
 import { buildSite } from "./site.ts"
 import { measureSizes, measureStart } from "./start.ts"
 import { makeWorld, type World } from "./world.ts"
@@ -29,6 +30,7 @@ const MEASURES = {
   opening: measureOpening,
   parts: measureParts,
   long: measureLongChat,
+  pictures: measurePictures,
   message: measureMessage,
   upload: measureUpload,
 }

@@ -8,5 +8,5 @@ declare const probe: {
   told(text: string): Promise<number>
   keys: number[]
   watchKeys(): void
-  scrollFrames(selector: string): Promise<number[]>
+  scrollFrames(selector: string, part?: number, most?: number): Promise<number[]>
 }

@@ -54,8 +54,8 @@
       addEventListener("keydown", watch, true)
     },
 
-    /** The length of each frame while a list is scrolled from end to end, by its whole height in each of them. */
-    scrollFrames: (selector) =>
+    /** The length of each frame while a list is scrolled upwards, by a part of its height in each of them. */
+    scrollFrames: (selector, part = 1, most = Infinity) =>
       new Promise((done) => {
         const box = document.querySelector(selector)
         const frames = []
@@ -64,8 +64,8 @@
           if (last !== undefined) frames.push(now - last)
           last = now
           const before = box.scrollTop
-          box.scrollTop = before - box.clientHeight
-          if (box.scrollTop === before) done(frames)
+          box.scrollTop = before - part * box.clientHeight
+          if (box.scrollTop === before || frames.length >= most) done(frames)
           else requestAnimationFrame(move)
         }
         requestAnimationFrame(move)

@@ -1,7 +1,17 @@
 import { join } from "node:path"
-import { base64, encryptJson, newKey, newKeyPair, publicKeyOf, sealFor } from "../client/src/core/base/crypto.ts"
+import sharp from "sharp"
+import {
+  aeadEncrypt,
+  base64,
+  encryptJson,
+  newKey,
+  newKeyPair,
+  publicKeyOf,
+  sealFor,
+} from "../client/src/core/base/crypto.ts"
 import { createAccounts } from "../service/base/accounts.ts"
 import { createClock, serverTime } from "../service/base/clock.ts"
+import { keepFile } from "../service/base/files.ts"
 import { openState } from "../service/base/state.ts"
 import type { ChatRecord, MemberRecord, MessageRecord } from "../service/chats/chat-records.ts"
 import { newPerson, type Person } from "../tests/harness/people.ts"
@@ -10,6 +20,7 @@ import { textOf } from "./texts.ts"
 
 export const CHATS = 1000
 export const LONG_CHAT = 10_000
+export const PICTURES = 2000
 const GROUPS = 200
 const GROUP_SIZE = 40
 const SHORT_CHAT = 3
@@ -26,9 +37,38 @@ export interface World {
   firstId: number
   /** With 100 messages each. */
   pageChats: string[]
+  /** With 2,000 photos, of which the last one answers the first. */
+  pictureChat: string
+  firstPicture: number
+  /** The photos as they were taken: each is sent many times. */
+  photos: Photo[]
   /** A person without chats. */
   nobody: Person
 }
+
+export interface Photo {
+  bytes: Uint8Array<ArrayBuffer>
+  w: number
+  h: number
+}
+
+const SHAPES = [
+  [1600, 1200],
+  [1200, 1600],
+  [1920, 1080],
+  [1500, 1500],
+] as const
+
+/** As large as from a phone's camera after they were made smaller: without the noise they would be next to nothing. */
+const takePhotos = () =>
+  Promise.all(
+    SHAPES.map(async ([width, height], n): Promise<Photo> => {
+      const background = { r: 60 * n, g: 120, b: 200 - 40 * n }
+      const noise = { type: "gaussian", mean: 128, sigma: 14 } as const
+      const picture = sharp({ create: { width, height, channels: 3, background, noise } })
+      return { bytes: new Uint8Array(await picture.jpeg({ quality: 60 }).toBuffer()), w: width, h: height }
+    }),
+  )
 
 /** Anna and her chats: stored by the service's own modules, as 20,000 requests would have done. */
 export async function makeWorld(siteDir: string, maxFileMb: number): Promise<World> {
@@ -54,7 +94,15 @@ export async function makeWorld(siteDir: string, maxFileMb: number): Promise<Wor
     return accounts.addUser({ username: `person_${n}`, display_name: name, identity_pub: base64.enc(pub) }).id
   })
 
-  const addChat = (type: ChatRecord["type"], name: string, others: number[], count: number, at: number) => {
+  const photos = await takePhotos()
+  const addChat = (
+    type: ChatRecord["type"],
+    name: string,
+    others: number[],
+    count: number,
+    at: number,
+    withPhotos = false,
+  ) => {
     const key = newKey()
     const now = serverTime(at)
     const chat = chats.put({ id: state.nextId("chats"), type, name, created_at: now, key_version: 1, pinned: [] })
@@ -68,12 +116,16 @@ export async function makeWorld(siteDir: string, maxFileMb: number): Promise<Wor
         }),
     )
     keys.put({ id: `${chat.id}:1`, chat_id: chat.id, version: 1, sealed } as never)
+    const files = withPhotos ? photos.map(({ bytes }) => keepFile(state, aeadEncrypt(key, bytes))) : []
     let first = 0
     let last = 0
     for (let n = 0; n < count; n++) {
       last = state.nextId("messages")
       first ||= last
-      const text = textOf(n)
+      const { w, h } = photos[n % photos.length]!
+      const payload = withPhotos
+        ? { t: "image", name: "photo.jpg", mime: "image/jpeg", text: "", w, h }
+        : { t: "text", text: textOf(n) }
       // Runs of a few messages each.
       const sender = all[((n * 3) >> 3) % Math.min(all.length, 5)]!
       messages.put({
@@ -81,7 +133,8 @@ export async function makeWorld(siteDir: string, maxFileMb: number): Promise<Wor
         chat_id: chat.id,
         sender_id: sender,
         type: "e2e",
-        content: encryptJson(key, { t: "text", text }),
+        content: encryptJson(key, payload),
+        file: files[n % photos.length],
         key_version: 1,
         meta: { client_id: `${chat.id}-${n}` },
         created_at: serverTime(at + n * 60_000 * (count > 1000 ? 30 : 1)),
@@ -115,9 +168,22 @@ export async function makeWorld(siteDir: string, maxFileMb: number): Promise<Wor
     return accounts.users.get(person)!.display_name
   })
   const firstId = addChat("direct", "", [boris!.user.id], LONG_CHAT, start + 100 * 24 * 3_600_000)
+  const pictureChat = people[PAGE_CHATS]!
+  const firstPicture = addChat("direct", "", [pictureChat], PICTURES, start + 200 * 24 * 3_600_000, true)
   clock.stop()
   state.close()
 
   await service.startAgain()
-  return { service, anna: anna!, boris: boris!, nobody: nobody!, pageChats, longChat: "Борис Ли", firstId }
+  return {
+    service,
+    anna: anna!,
+    boris: boris!,
+    nobody: nobody!,
+    pageChats,
+    longChat: "Борис Ли",
+    firstId,
+    pictureChat: accounts.users.get(pictureChat)!.display_name,
+    firstPicture,
+    photos,
+  }
 }

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react"
 import { REVIEW_MODE } from "@/core/base/config.ts"
+import { cls } from "@/core/ui/cls.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { captionOf } from "../shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type MediaKind } from "../shared/message.ts"
@@ -76,7 +77,7 @@ export function BubbleContent(props: ContentProps) {
         {over}
       </div>
       {hasCaption ? (
-        <div className={css.caption}>
+        <div className={cls(css.caption, look && css.narrow)}>
           {written}
           {end}
         </div>

@@ -1,4 +1,5 @@
 import { type CSSProperties, useState } from "react"
+import { cls } from "@/core/ui/cls.ts"
 import { Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaBox } from "../../shared/media-box.ts"
@@ -14,9 +15,8 @@ export interface MediaBubbleProps {
 }
 
 /** Its place in the list before it is there. GIFs and the files of channels don't tell their size. */
-function frameOf({ w, h }: MediaPayload): CSSProperties | undefined {
-  return w && h && w > 0 && h > 0 ? ({ "--ratio": w / h } as CSSProperties) : undefined
-}
+const frameOf = ({ w, h }: MediaPayload): CSSProperties | undefined =>
+  w && h && w > 0 && h > 0 ? ({ "--ratio": w / h } as CSSProperties) : undefined
 
 const NOT_A_PICTURE = "Не удалось открыть"
 
@@ -24,9 +24,10 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
   const { payload, pending } = msg
   const { frame, url, err, retry } = useDrawnMedia(msg, chatKey)
   const [broken, setBroken] = useState<string | null>(null)
+  const shape = frameOf(payload)
   const failure = err || (url && broken === url ? NOT_A_PICTURE : "")
   return (
-    <div ref={frame} className={css.frame} style={frameOf(payload)}>
+    <div ref={frame} className={css.frame} style={shape}>
       {failure ? (
         <MediaRetryTile
           icon="image"
@@ -45,9 +46,12 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
           onClick={() => onOpen?.({ list: [msg], index: 0, chatKey })}
         >
           <Thumb payload={payload} />
+          {url && !shape && !payload.thumb && (
+            <img className={cls(css.picture, css.backdrop)} src={url} alt="" draggable={false} />
+          )}
           {url && (
             <img
-              className={css.picture}
+              className={cls(css.picture, !shape && css.whole)}
               src={url}
               alt={payload.name}
               decoding="async"

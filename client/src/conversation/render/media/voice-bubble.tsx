@@ -44,8 +44,8 @@ export function VoiceBubble(props: Props) {
   const { id, payload } = msg
   const { isNew, report } = useReceipt(props)
   const player = useVoicePlayer(payload, report)
-  const { isPlaying, isWanted, played, rate } = player
-  const { frame, isNear, url, err, retry } = useDrawnMedia(msg, chatKey, isPlaying || isWanted || played > 0)
+  const { isPlaying, isWanted, isBegun, played, rate } = player
+  const { frame, isNear, url, err, retry } = useDrawnMedia(msg, chatKey, isWanted || isBegun)
   const isGone = isFileGone(err)
   /** Where the finger is on the bar. */
   const [pulled, setPulled] = useState<number | null>(null)
@@ -81,7 +81,7 @@ export function VoiceBubble(props: Props) {
           <div className={css.foot}>
             {formatDuration(Math.floor(seconds))}
             {isNew && <i className={css.dot} role="img" aria-label="Не прослушано" title="Не прослушано" />}
-            {(isPlaying || played > 0) && (
+            {isBegun && (
               <button type="button" aria-label={`Скорость ${rate}x`} onClick={player.nextRate}>
                 {rate}x
               </button>

@@ -38,6 +38,7 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
   const element = useRef<HTMLAudioElement>(null)
   const [isPlaying, setPlaying] = useState(false)
   const [isWanted, setWanted] = useState(false)
+  const [isBegun, setBegun] = useState(false)
   const [played, setPlayed] = useState(0)
   const [rate, setRate] = useState(storedRate)
   const measuring = useRef(false)
@@ -64,6 +65,8 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
     isPlaying,
     /** Pressed before the file was there. */
     isWanted,
+    /** Also while it pauses, or plays at the ear. */
+    isBegun,
     /** 0 to 1 */
     played,
     rate,
@@ -72,6 +75,7 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
       const audio = element.current
       if (!audio) return
       audio.currentTime = share * lengthOf(audio, payload)
+      setBegun(true)
       setPlayed(share)
     },
     nextRate() {
@@ -98,6 +102,7 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
       },
       onPlay({ currentTarget: audio }: AudioEvent) {
         setPlaying(true)
+        setBegun(true)
         onHeard()
         routeVoiceToEar(audio, true, payload.mime)
       },
@@ -108,6 +113,7 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
       onEnded({ currentTarget: audio }: AudioEvent) {
         if (measuring.current) return
         setPlaying(false)
+        setBegun(false)
         setPlayed(0)
         routeVoiceToEar(audio, false)
         playNextVoice(audio)

@@ -5,7 +5,7 @@ import type { Selected } from "../../model/message-tools.ts"
 import { type MessageId, type RowMarks, useOpenScreen, useRowMarks } from "../../model/open-screen.ts"
 import { translationOf } from "../../model/translations.ts"
 import { MessageRow, type MessageRowProps } from "../../render/message-row.tsx"
-import { holds, type ListBlock } from "./list-entries.ts"
+import { holds, type ListBlock, type ListEntry } from "./list-entries.ts"
 import css from "./message-block.module.css"
 import { UnreadDivider } from "./unread-divider.tsx"
 
@@ -23,7 +23,7 @@ interface Props {
 }
 
 /** A guess at a row's height, for blocks that were never near the window. */
-const ROW_PX = 56
+const guessHeight = ({ message: { payload } }: ListEntry) => (payload.t === "image" || payload.t === "video" ? 260 : 56)
 
 const NO_TRANSLATIONS: RowMarks["translations"] = {}
 
@@ -51,8 +51,9 @@ export const MessageBlock = memo(function MessageBlock({ block, shared, unreadCo
   const { highlighted, picked, textPick, translations } = useMarks(block)
   const selected = useSelected(block)
   const { myId, isGroup } = shared
+  const height = block.entries.reduce((sum, entry) => sum + guessHeight(entry), 0)
   return (
-    <div className={css.block} style={{ containIntrinsicHeight: `auto ${block.entries.length * ROW_PX}px` }}>
+    <div className={css.block} style={{ containIntrinsicHeight: `auto ${height}px` }}>
       {block.entries.map((entry) => {
         const { key, message, day, unread, first, last, delivered } = entry
         const showSender = isGroup && first && message.type !== "system"
