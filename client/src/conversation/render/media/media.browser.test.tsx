@@ -27,7 +27,7 @@ const list = (children: ReactNode) => (
 const pictures = () => [...document.querySelectorAll<HTMLImageElement>('img[src^="blob:"]')]
 
 test("a photo that doesn't come is asked for again, first by itself, then by a press", async () => {
-  const lost = mediaMessage(1, {}, { file_url: "/uploads/missing" })
+  const lost = mediaMessage(1, { w: 40, h: 30 }, { file_url: "/uploads/missing" })
   const gone = mediaMessage(2, {}, { file_url: null })
   await render(list([lost, gone].map((msg) => <PhotoBubble key={msg.id} msg={msg} chatKey={null} />)))
   await expect.element(page.getByRole("button", { name: /больше не хранится/ })).toBeDisabled()
