@@ -1,4 +1,5 @@
 import type { SessionEvents } from "./auth.ts"
+import type { BroadcastEvents } from "./broadcasts.ts"
 import type { CallEvents } from "./calls.ts"
 import type { CommentEvents } from "./channels.ts"
 import type { ChatEvents } from "./chat.ts"
@@ -12,7 +13,8 @@ import type { StoryEvents } from "./stories.ts"
 
 /** What the service sends on the socket, by event name. Each family declares its own in its file. */
 export interface SocketEvents
-  extends ChatEvents,
+  extends BroadcastEvents,
+    ChatEvents,
     CommentEvents,
     FolderEvents,
     MessageEvents,
@@ -34,5 +36,6 @@ export interface ClientEvents {
   "typing:stop": { chat_id: number }
   /** A new position of a live location, sealed with the chat key. */
   "live:loc": { message_id: number; data: Sealed }
-  "live:stop": { message_id: number }
+  /** A live location; with the chat alone, its broadcast. */
+  "live:stop": { message_id: number } | { chat_id: number }
 }

@@ -153,8 +153,16 @@ export const ChannelCreateForm = lazyScreen(() =>
 export const Comments = lazyScreen(() => import("./social/comments/comments.tsx").then((m) => m.Comments), {
   overlay: true,
 })
-export const LiveHostScreen = missing<OfChat>()
-export const LiveViewerScreen = missing<OfChat>()
+export const LiveHostScreen = lazyScreen(
+  () => import("./social/live/live-host-screen.tsx").then((m) => m.LiveHostScreen),
+  {
+    overlay: true,
+  },
+)
+export const LiveViewerScreen = lazyScreen(
+  () => import("./social/live/live-viewer-screen.tsx").then((m) => m.LiveViewerScreen),
+  { overlay: true },
+)
 export const SponsoredPost = missing<{ chat: Chat }>()
 
 // Calls.

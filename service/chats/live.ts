@@ -2,6 +2,7 @@ import { Failure, forbidden } from "../base/failure.ts"
 import { isSealed } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
+import { stopBroadcast } from "./broadcasts.ts"
 import { announce, checkMayWrite, openMessage } from "./chat-ops.ts"
 import { chatStore } from "./chat-store.ts"
 
@@ -38,6 +39,7 @@ export function live(app: Service) {
   })
 
   sockets.on("live:stop", (call) => {
+    if (call.data.message_id === undefined) return stopBroadcast(app, call)
     const { chat, message, live } = openLive(call)
     const until = clock.stamp()
     message.meta = { ...message.meta, live: { ...live, until, stopped: true } }

@@ -1,4 +1,5 @@
 export { bots } from "./bots.ts"
+export { broadcasts } from "./broadcasts.ts"
 export { channels } from "./channels.ts"
 export { chats } from "./chats.ts"
 export { comments } from "./comments.ts"

@@ -92,5 +92,9 @@ function Other({ sheet, onOpen }: Props) {
     return GiftPicker && chat.peer ? <GiftPicker open peer={chat.peer} chatId={chat.id} onClose={onClose} /> : null
   }
   const LiveScreen = sheet === "host" ? LiveHostScreen : LiveViewerScreen
-  return <Layer>{LiveScreen && <LiveScreen chat={chat} onClose={onClose} />}</Layer>
+  return (
+    <Layer>
+      <LiveScreen chat={chat} onClose={onClose} />
+    </Layer>
+  )
 }

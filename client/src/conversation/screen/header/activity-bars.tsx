@@ -1,3 +1,4 @@
+import type { LiveState } from "@contract/broadcasts.ts"
 import type { ReactNode } from "react"
 import { pluralRu } from "@/core/base/format.ts"
 import { useApp } from "@/core/session/use-app.ts"
@@ -8,7 +9,6 @@ import { hasAdminRight, memberCountText } from "../../shared/chat-rights.ts"
 import type { OpenSheet } from "../chat-sheets.tsx"
 import css from "./bars.module.css"
 import type { CallsHere } from "./chat-header.tsx"
-import type { LiveState } from "./use-live.ts"
 
 interface BarProps {
   /** None: a dot that says "now". */

@@ -1,7 +1,7 @@
 import { memo } from "react"
 import { isIOS, isNative } from "@/core/base/platform.ts"
 import { Avatar, Icon, IconBtn, PremiumStar } from "@/core/ui/kit.ts"
-import { ChannelInfoSheet, ChatInfoSheet, LiveHostScreen } from "@/screens.ts"
+import { ChannelInfoSheet, ChatInfoSheet } from "@/screens.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
 import { chatFace } from "../../shared/chat-face.ts"
 import { canInChat } from "../../shared/chat-rights.ts"
@@ -25,8 +25,7 @@ interface Opening {
 }
 
 /** The recorder of the iOS shell can't make what the viewers play. */
-export const canGoLive = () =>
-  LiveHostScreen !== undefined && (!(isNative && isIOS) || MediaRecorder.isTypeSupported("video/webm"))
+export const canGoLive = () => !(isNative && isIOS) || MediaRecorder.isTypeSupported("video/webm")
 
 export const hasInfo = (isChannel: boolean) => Boolean(isChannel ? ChannelInfoSheet : ChatInfoSheet)
 

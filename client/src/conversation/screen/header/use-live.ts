@@ -1,29 +1,21 @@
+import type { LiveState } from "@contract/broadcasts.ts"
 import type { Chat } from "@contract/chat.ts"
 import { useEffect, useState } from "react"
 import { useAppStore } from "@/core/session/use-app.ts"
-import { LiveViewerScreen } from "@/screens.ts"
-
-export interface LiveState {
-  chat_id: number
-  live?: boolean
-  host?: { id: number }
-  title?: string
-  viewers?: number
-}
 
 /** The broadcast that runs in the chat. */
 export function useLive({ id, type }: Chat): LiveState | null {
   const app = useAppStore()
   const [live, setLive] = useState<LiveState | null>(null)
-  const canBeLive = LiveViewerScreen !== undefined && (type === "channel" || type === "group")
+  const canBeLive = type === "channel" || type === "group"
   useEffect(() => {
     if (!canBeLive) return
     const { on, emit } = app.getState()
     const stops = [
-      on("live:state", (event: LiveState) => {
+      on("live:state", (event) => {
         if (event.chat_id === id) setLive(event.live ? event : null)
       }),
-      on("live:viewers", ({ chat_id, viewers }: LiveState) => {
+      on("live:viewers", ({ chat_id, viewers }) => {
         if (chat_id === id) setLive((old) => old && { ...old, viewers })
       }),
     ]

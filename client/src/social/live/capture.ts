@@ -1,0 +1,68 @@
+export type Facing = "user" | "environment"
+
+/** What a one-second slice of a recording is sent in; its first one begins a new stream. */
+export type OnSlice = (data: ArrayBuffer, isFirst: boolean) => void
+
+const SLICE_MS = 1000
+const KEY_FRAME_MS = 2000
+
+export const stopTracks = (stream: MediaStream | null) => {
+  for (const track of stream?.getTracks() ?? []) track.stop()
+}
+
+export const pickMime = (types: string[]): string | undefined =>
+  typeof MediaRecorder === "undefined" ? undefined : types.find((type) => MediaRecorder.isTypeSupported(type))
+
+/** `pickRecorderMime("audio")`, `pickRecorderMime("video")`: for broadcasts. */
+export const pickRecorderMime = (kind: "video" | "audio") =>
+  pickMime(
+    kind === "audio"
+      ? ["audio/webm;codecs=opus", "audio/webm"]
+      : ["video/webm;codecs=vp8,opus", "video/webm;codecs=vp9,opus", "video/webm"],
+  )
+
+/** Many phones open one camera at a time: the old one closes when it must, and comes back when there is no other. */
+export async function switchCamera(
+  old: MediaStream,
+  [before, next]: [Facing, Facing],
+  open: (facing: Facing) => Promise<MediaStream>,
+): Promise<{ stream: MediaStream; facing: Facing }> {
+  const early = await open(next).catch(() => null)
+  stopTracks(old)
+  if (early) return { stream: early, facing: next }
+  const late = await open(next).catch(() => null)
+  return late ? { stream: late, facing: next } : { stream: await open(before), facing: before }
+}
+
+/** Records one stream after another; what a replaced recorder still delivers is dropped. */
+export function createSliceRecorder(options: MediaRecorderOptions, onSlice: OnSlice) {
+  let current: MediaRecorder | null = null
+  const stop = () => {
+    const recorder = current
+    current = null
+    if (recorder && recorder.state !== "inactive") recorder.stop()
+  }
+  return {
+    stop,
+    start(stream: MediaStream) {
+      stop()
+      const settings = { ...options, videoKeyFrameIntervalDuration: KEY_FRAME_MS }
+      const recorder = new MediaRecorder(stream, settings as MediaRecorderOptions)
+      let isFirst = true
+      // Reading takes its time: one slice waits for the one before it.
+      let reading: Promise<unknown> = Promise.resolve()
+      recorder.ondataavailable = ({ data }) => {
+        if (data.size === 0) return
+        const bytes = data.arrayBuffer()
+        reading = reading.then(async () => {
+          const slice = await bytes
+          if (recorder !== current) return
+          onSlice(slice, isFirst)
+          isFirst = false
+        })
+      }
+      current = recorder
+      recorder.start(SLICE_MS)
+    },
+  }
+}

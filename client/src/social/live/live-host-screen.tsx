@@ -1,0 +1,213 @@
+import type { LivePrivate } from "@contract/broadcasts.ts"
+import type { Chat } from "@contract/chat.ts"
+import { useEffect, useRef, useState } from "react"
+import { useStore } from "zustand"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { api } from "@/core/net/api.ts"
+import { useApp, useAppStore } from "@/core/session/use-app.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { Avatar, askConfirm, IconBtn, Segments, useToast } from "@/core/ui/kit.ts"
+import { fmtCoin } from "@/wallet/shared/money.ts"
+import css from "./live.module.css"
+import { createLiveHost } from "./live-host.ts"
+import { LiveOverlay } from "./live-overlay.tsx"
+import { useLivePlayer } from "./live-player.ts"
+import { LivePrivateBar } from "./live-private-bar.tsx"
+import { fmtLiveClock, privateEnd, TRANSPARENT_POSTER, useElapsedSec } from "./live-protocol.ts"
+import { LiveRoom, LiveTop } from "./live-room.tsx"
+import { useLiveOverlay } from "./use-live-overlay.ts"
+
+const TITLE_MAX = 120
+const KINDS = [
+  { key: "video", label: "Видео" },
+  { key: "audio", label: "Только звук" },
+] as const
+
+interface Props {
+  chat: Chat
+  onClose: () => void
+}
+
+export function LiveHostScreen({ chat, onClose }: Props) {
+  const app = useAppStore()
+  const toast = useToast()
+  const [host] = useState(() => createLiveHost({ app, chatId: chat.id, toast }))
+  const { phase, kind, facing, muted, stream, startedAt } = useStore(host)
+  const connected = useApp((state) => state.connected)
+  const [title, setTitle] = useState("")
+  const preview = useRef<HTMLVideoElement>(null)
+  const overlay = useLiveOverlay(chat.id)
+  const elapsed = useElapsedSec(startedAt)
+  const isLive = phase === "live"
+
+  useEffect(() => {
+    host.open("video")
+    return host.close
+  }, [host])
+
+  const wasConnected = useRef(connected)
+  useEffect(() => {
+    if (connected && !wasConnected.current) host.reconnected()
+    wasConnected.current = connected
+  }, [connected, host])
+
+  useEffect(() => {
+    if (preview.current) preview.current.srcObject = stream
+  }, [stream])
+
+  const leave = async () => {
+    const question = { title: "Завершить трансляцию?", text: "Зрители увидят, что эфир окончен.", danger: true }
+    if (isLive && !(await askConfirm({ ...question, confirmLabel: "Завершить" }))) return
+    onClose()
+  }
+
+  return (
+    <LiveRoom label="Прямой эфир" onClose={leave}>
+      {kind === "video" ? (
+        <video
+          ref={preview}
+          className={cls(css.picture, facing === "user" && css.mirrored)}
+          poster={TRANSPARENT_POSTER}
+          muted
+          autoPlay
+          playsInline
+        />
+      ) : (
+        <div className={css.face}>
+          <Avatar user={{ display_name: chat.name, avatar: chat.avatar }} size={140} />
+        </div>
+      )}
+      <LiveTop
+        clock={isLive ? fmtLiveClock(elapsed) : undefined}
+        viewers={isLive ? overlay.viewers : undefined}
+        isLive={isLive}
+        title={isLive ? undefined : chat.name}
+        onClose={leave}
+      />
+      <div className={css.bottom}>
+        {isLive ? (
+          <>
+            <Private chatId={chat.id} />
+            <LiveOverlay chatId={chat.id} {...overlay} />
+            <div className={css.controls}>
+              <IconBtn
+                name={muted ? "micOff" : "mic"}
+                title={muted ? "Включить микрофон" : "Выключить микрофон"}
+                className={cls(css.round, muted && css.on)}
+                onClick={host.mute}
+              />
+              {kind === "video" && (
+                <IconBtn
+                  name="cameraFlip"
+                  title="Другая камера"
+                  className={css.round}
+                  onClick={() => void host.flip()}
+                />
+              )}
+              <button type="button" className="btn danger" onClick={() => void leave()}>
+                Завершить
+              </button>
+            </div>
+          </>
+        ) : (
+          <form
+            className={css.setup}
+            onSubmit={(event) => {
+              event.preventDefault()
+              void host.start(title)
+            }}
+          >
+            <Segments
+              label="Что передавать"
+              choices={KINDS}
+              value={kind}
+              disabled={phase === "starting"}
+              onChange={host.open}
+            />
+            <input
+              className="input"
+              value={title}
+              maxLength={TITLE_MAX}
+              placeholder="Название трансляции (необязательно)"
+              aria-label="Название трансляции"
+              onChange={(event) => setTitle(event.target.value)}
+            />
+            <button type="submit" className="btn primary block" disabled={phase === "starting"}>
+              {phase === "starting" ? "Запуск…" : "Начать трансляцию"}
+            </button>
+            <p>Подписчики получат уведомление. Смотреть можно с телефона и компьютера.</p>
+          </form>
+        )}
+      </div>
+    </LiveRoom>
+  )
+}
+
+/** A viewer who asks for the host, or has them for themselves. */
+function Private({ chatId }: { chatId: number }) {
+  const app = useAppStore()
+  const toast = useToast()
+  const [talk, setTalk] = useState<LivePrivate | null>(null)
+  const [viewerCamOn, setViewerCamOn] = useState(false)
+  const picture = useRef<HTMLVideoElement>(null)
+  const player = useLivePlayer(picture)
+
+  useEffect(() => {
+    const { on } = app.getState()
+    const hide = () => {
+      setViewerCamOn(false)
+      player.clear()
+    }
+    const stops = [
+      on("live:private", ({ action, reason, private: next }) => {
+        if (next.chat_id !== chatId) return
+        if (action !== "ended") return setTalk(next)
+        setTalk(null)
+        hide()
+        const sum = next.earned ? ` · вам ${fmtCoin(next.earned)}` : ""
+        toast(privateEnd("host", reason) + sum, next.earned ? "success" : "info")
+      }),
+      on("live:pcam", ({ chat_id, on }) => {
+        if (chat_id !== chatId) return
+        if (on) setViewerCamOn(true)
+        else hide()
+      }),
+      on("live:pdata", ({ chat_id, first, mime, data }) => {
+        if (chat_id === chatId) player.push(first ? { fresh: true, mime, data } : { data })
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [app, chatId, player, toast])
+
+  const path = `/api/channel-privates/${talk?.id}`
+  const [answer, answering] = useAction(async (accept: boolean) => {
+    const next = await api<LivePrivate>(`${path}/answer`, { method: "POST", body: { accept } })
+    setTalk(next.status === "ended" ? null : next)
+  })
+  const [end] = useAction(() => api(`${path}/end`, { method: "POST" }))
+  return (
+    <>
+      {talk && (
+        <LivePrivateBar p={talk} host onEnd={() => void (talk.status === "pending" ? answer(false) : end())}>
+          {talk.status === "pending" && (
+            <button type="button" className="btn primary sm" disabled={answering} onClick={() => void answer(true)}>
+              Принять
+            </button>
+          )}
+        </LivePrivateBar>
+      )}
+      {/* The player needs it before the first picture comes. */}
+      <video
+        ref={picture}
+        className={css.small}
+        hidden={!viewerCamOn}
+        poster={TRANSPARENT_POSTER}
+        muted
+        autoPlay
+        playsInline
+      />
+    </>
+  )
+}

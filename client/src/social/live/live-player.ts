@@ -1,0 +1,105 @@
+import type { Bytes, LiveData } from "@contract/broadcasts.ts"
+import { type RefObject, useEffect, useRef, useState } from "react"
+
+/** Media older than this behind the picture may go when the buffer is full. */
+const KEPT_SEC = 5
+
+type MediaSourceLike = Pick<typeof MediaSource, "isTypeSupported"> & (new () => MediaSource)
+
+interface PlayerState {
+  source: MediaSource
+  sb: SourceBuffer | null
+  queue: Uint8Array<ArrayBuffer>[]
+  url: string
+}
+
+const mediaSource = (): MediaSourceLike | undefined => {
+  const { MediaSource, ManagedMediaSource } = globalThis as unknown as Record<string, MediaSourceLike | undefined>
+  return MediaSource ?? ManagedMediaSource
+}
+
+/** video/webm;codecs=vp8,opus → video/webm; codecs="vp8,opus" */
+const typeOf = (mime = "") => mime.replace(/;\s*codecs=([^"]+)$/, '; codecs="$1"')
+
+const bytesOf = (data: Bytes) => new Uint8Array(data as ArrayBuffer)
+
+/** Plays the slices of a recording that come one after another. */
+export function createLivePlayer(element: () => HTMLVideoElement | null, onUnsupported: () => void) {
+  let ms: PlayerState | null = null
+
+  const append = (state: PlayerState) => {
+    const { sb, queue } = state
+    const piece = queue[0]
+    if (!sb || sb.updating || !piece || state !== ms) return
+    try {
+      sb.appendBuffer(piece)
+      queue.shift()
+    } catch (error) {
+      if ((error as Error).name !== "QuotaExceededError") return void queue.shift()
+      // A gap can stop the player for good: the piece waits until the old ones are gone.
+      const end = (element()?.currentTime ?? 0) - KEPT_SEC
+      if (end <= 0 || sb.buffered.length === 0 || sb.buffered.start(0) >= end)
+        return void setTimeout(append, 1000, state)
+      sb.remove(0, end)
+    }
+  }
+
+  const clear = () => {
+    const video = element()
+    if (ms) URL.revokeObjectURL(ms.url)
+    ms = null
+    if (!video?.src) return
+    video.removeAttribute("src")
+    video.load()
+  }
+
+  const open = (mime: string | undefined) => {
+    const video = element()
+    const Source = mediaSource()
+    const type = typeOf(mime)
+    if (!video) return
+    clear()
+    if (!Source || !type || !Source.isTypeSupported(type)) return onUnsupported()
+    const source = new Source()
+    const state: PlayerState = { source, sb: null, queue: [], url: URL.createObjectURL(source) }
+    ms = state
+    source.addEventListener("sourceopen", () => {
+      if (state !== ms || state.sb) return
+      try {
+        state.sb = source.addSourceBuffer(type)
+        state.sb.mode = "segments"
+        state.sb.addEventListener("updateend", () => append(state))
+        append(state)
+      } catch {
+        onUnsupported()
+      }
+    })
+    video.disableRemotePlayback = true
+    video.src = state.url
+  }
+
+  return {
+    clear,
+    buffer: () => ms?.sb ?? null,
+    push({ data, init, fresh, mime }: LiveData) {
+      if (init || fresh) open(mime)
+      if (!ms) return
+      ms.queue.push(...[init, data].flatMap((part) => (part ? [bytesOf(part)] : [])))
+      append(ms)
+    },
+  }
+}
+
+/** A player on the video element, for as long as the component is there. */
+export function useLivePlayer(video: RefObject<HTMLVideoElement | null>, onUnsupported?: () => void) {
+  const told = useRef(onUnsupported)
+  told.current = onUnsupported
+  const [player] = useState(() =>
+    createLivePlayer(
+      () => video.current,
+      () => told.current?.(),
+    ),
+  )
+  useEffect(() => player.clear, [player])
+  return player
+}

@@ -1,0 +1,57 @@
+import type { LivePrivate } from "@contract/broadcasts.ts"
+import { useEffect, useState } from "react"
+
+export const LIVE_REACTIONS = ["❤️", "🔥", "👏", "😂", "😮", "👍"]
+
+/** A transparent picture of one pixel: browsers draw a button of their own over a video without one. */
+export const TRANSPARENT_POSTER = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7"
+
+const OVER = "Приват завершён"
+
+/** By the reason for which a private ended. */
+const PRIVATE_END_VIEWER: Record<string, string> = {
+  declined: "Ведущий отказался от привата — деньги вернулись",
+  no_answer: "Ведущий не ответил — деньги вернулись",
+  no_balance: "Приват завершён: на следующую минуту не хватило USDT VLM",
+  daily_limit: "Приват завершён: дневной лимит платежей",
+  host_hung_up: "Ведущий завершил приват",
+  live_ended: "Эфир закончился — приват завершён",
+  host_lost: "Ведущий пропал из сети — приват завершён",
+}
+
+const PRIVATE_END_HOST: Record<string, string> = {
+  declined: "Вы отклонили приват",
+  no_answer: "Запрос на приват истёк",
+  no_balance: "У зрителя закончились деньги — приват завершён",
+  daily_limit: "У зрителя дневной лимит — приват завершён",
+  live_ended: "Эфир закончился — приват завершён",
+  host_lost: "Связь прервалась — приват завершён",
+  viewer_left: "Зритель ушёл — приват завершён",
+  viewer_hung_up: "Зритель завершил приват",
+}
+
+export const privateEnd = (side: "host" | "viewer", reason = "") =>
+  (side === "host" ? PRIVATE_END_HOST : PRIVATE_END_VIEWER)[reason] ?? OVER
+
+/** When the private began, in milliseconds. */
+export const privateStart = ({ status, minute_at, seconds }: LivePrivate) =>
+  status === "active" && minute_at ? minute_at - seconds * 1000 : 0
+
+const secondsSince = (start: number | undefined) => (start ? Math.max(0, Math.floor((Date.now() - start) / 1000)) : 0)
+
+/** Draws the component anew every second. `start`: milliseconds since 1970. */
+export function useElapsedSec(start: number | undefined): number {
+  const [, tick] = useState(0)
+  useEffect(() => {
+    const timer = setInterval(() => tick((old) => old + 1), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  return secondsSince(start)
+}
+
+/** "01:05", "1:02:05" */
+export function fmtLiveClock(seconds: number): string {
+  const two = (n: number) => String(n).padStart(2, "0")
+  const clock = `${two(Math.floor(seconds / 60) % 60)}:${two(seconds % 60)}`
+  return seconds < 3600 ? clock : `${Math.floor(seconds / 3600)}:${clock}`
+}

@@ -1,0 +1,55 @@
+import { type ReactNode, useRef } from "react"
+import { Icon, IconBtn } from "@/core/ui/kit.ts"
+import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import css from "./live.module.css"
+
+interface RoomProps {
+  label: string
+  onClose: () => void
+  children: ReactNode
+}
+
+/** The window of a broadcast, for its host and its viewers. */
+export function LiveRoom({ label, onClose, children }: RoomProps) {
+  const room = useRef<HTMLDivElement>(null)
+  useDismiss(LEVELS.live, onClose)
+  useModalFocus(room)
+  return (
+    <div
+      ref={room}
+      className={`live-screen ${css.room}`}
+      role="dialog"
+      aria-modal="true"
+      aria-label={label}
+      tabIndex={-1}
+    >
+      {children}
+    </div>
+  )
+}
+
+interface TopProps {
+  isLive: boolean
+  clock?: string
+  viewers?: number
+  title?: string
+  onClose: () => void
+}
+
+export function LiveTop({ isLive, clock, viewers, title, onClose }: TopProps) {
+  return (
+    <header className={css.top}>
+      {isLive && <b className={css.live}>LIVE</b>}
+      {clock && <span className={css.pill}>{clock}</span>}
+      {viewers !== undefined && (
+        <span className={css.pill}>
+          <Icon name="eye" size={15} /> {viewers}
+        </span>
+      )}
+      {title && <span className={css.pill}>{title}</span>}
+      <IconBtn name="close" title="Закрыть" className={css.close} onClick={onClose} />
+    </header>
+  )
+}

@@ -1,0 +1,83 @@
+import type { Page } from "playwright/test"
+import { expect, test } from "../harness/page.ts"
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
+
+/** Waits for one more second of picture. */
+const plays = (page: Page, place = 0) =>
+  page
+    .locator(".live-screen video")
+    .nth(place)
+    .evaluate(async (video: HTMLVideoElement) => {
+      const from = video.currentTime
+      // A new stream begins at 0 again.
+      while (Math.abs(video.currentTime - from) < 1) await new Promise((resolve) => setTimeout(resolve, 100))
+    })
+
+test("a broadcast goes on for those who come late, lose the network, tip and buy a private", async ({
+  person,
+  service,
+}) => {
+  const [anna, boris, vera] = [await person("Анна"), await person("Борис"), await person("Вера", "desktop")]
+  await button(anna.page, "Новый чат").click()
+  await anna.page.getByRole("dialog", { name: "Создать" }).getByText("Канал", { exact: true }).click()
+  await anna.page.getByLabel("Название").fill("Ночной эфир")
+  await anna.page.getByLabel("Публичная ссылка").fill("night_live")
+  await anna.page.getByRole("switch", { name: "Канал 18+" }).click()
+  await button(anna.page, "Создать канал").click()
+  await expect(anna.page.getByText("отправлен на проверку 18+")).toBeVisible()
+  await service.tell("clock", { advance_ms: 10_000 })
+  const headers = ({ tokens }: typeof anna) => ({ Authorization: `Bearer ${tokens.access_token}` })
+  const found = await anna.page.request.get("/api/channels/resolve?username=night_live", { headers: headers(anna) })
+  const { chat } = await found.json()
+  await anna.page.request.patch(`/api/channels/${chat.id}`, {
+    headers: headers(anna),
+    multipart: { private_price: "6" },
+  })
+
+  await button(anna.page, "Действия").click()
+  await anna.page.getByText("Начать трансляцию").click()
+  await anna.page.getByLabel("Название трансляции").fill("Поём вместе")
+  await button(anna.page, "Начать трансляцию").click()
+  await expect(anna.page.getByText("LIVE", { exact: true })).toBeVisible()
+
+  for (const { page, ...viewer } of [boris, vera]) {
+    await page.request.post("/api/profile/adult-confirm", { headers: headers({ page, ...viewer }) })
+    await page.request.post(`/api/channels/${chat.id}/join`, { headers: headers({ page, ...viewer }), data: {} })
+    await page.getByRole("button", { name: /^Ночной эфир/ }).click()
+    await button(page, /Смотреть/).click()
+    await plays(page)
+  }
+  await expect(anna.page.locator("header").getByText("2", { exact: true })).toBeVisible()
+
+  await button(anna.page, "Другая камера").click()
+  await plays(boris.page)
+  await service.tell("drop-sockets", { user_id: boris.user.id })
+  await plays(boris.page)
+
+  await boris.page.getByLabel("Комментарий").fill("Браво!")
+  await boris.page.keyboard.press("Enter")
+  await expect(anna.page.getByText("Браво!")).toBeVisible()
+  await button(boris.page, "Донат").click()
+  await button(boris.page, "Отправить 50 USDT VLM").click()
+  await expect(anna.page.getByText("+50 USDT VLM").first()).toBeVisible()
+
+  await button(boris.page, /Приват/).click()
+  await button(boris.page, /^Позвать/).click()
+  await button(anna.page, "Принять").click()
+  await expect(vera.page.getByText("Ведущий в привате")).toBeVisible()
+  await button(boris.page, "Моя камера").click()
+  await plays(anna.page, 1)
+  await service.tell("clock", { advance_ms: 60_000 })
+  await expect(boris.page.getByText(/оплачено 6 USDT VLM/)).toBeVisible()
+  await button(boris.page, "Завершить").click()
+  await expect(vera.page.getByText("Ведущий в привате")).toHaveCount(0)
+  await plays(vera.page)
+
+  await button(anna.page, "Завершить").click()
+  await anna.page
+    .getByRole("dialog", { name: "Завершить трансляцию?" })
+    .getByRole("button", { name: "Завершить" })
+    .click()
+  await expect(vera.page.getByText("Трансляция завершена")).toBeVisible()
+})
