@@ -4,14 +4,13 @@ import { cls } from "@/core/ui/cls.ts"
 import { Icon, IconBtn, Layer, Spinner, useToast } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { ProgressRing } from "../render/media/progress-ring.tsx"
 import { createRoundCamera, type RoundCamera } from "./round-camera.ts"
 import css from "./round-video-recorder.module.css"
 
 const ROUND_VIDEO_MAX_SEC = 60
 const ROUND_VIDEO_MIN_MS = 700
 const UNSUPPORTED = "Запись видео не поддерживается"
-const RADIUS = 49
-const LENGTH = 2 * Math.PI * RADIUS
 
 interface Props {
   /** Called once, after a recording was sent or given up. */
@@ -118,15 +117,7 @@ export function RoundVideoRecorder({ onClose, onSend, onKeep, auto = false, hold
           <canvas ref={canvas} className={phase === "error" ? css.hidden : undefined} />
           {phase === "starting" && <Spinner size={32} />}
           {phase === "error" && <p>{error}</p>}
-          <svg viewBox="0 0 100 100" aria-hidden="true">
-            <circle
-              cx="50"
-              cy="50"
-              r={RADIUS}
-              strokeDasharray={LENGTH}
-              strokeDashoffset={LENGTH * (1 - Math.min(1, seconds / ROUND_VIDEO_MAX_SEC))}
-            />
-          </svg>
+          <ProgressRing done={seconds / ROUND_VIDEO_MAX_SEC} />
         </div>
         <div className={css.clock}>
           {isRecording ? (

@@ -76,6 +76,11 @@ export function BubbleContent(props: ContentProps) {
         {card}
         {over}
       </div>
+      {isRound(msg) && (
+        <div className={css.said}>
+          <TranscriptView id={msg.id} />
+        </div>
+      )}
       {hasCaption ? (
         <div className={cls(css.caption, look && css.narrow)}>
           {written}
@@ -118,14 +123,7 @@ function cardOf(props: ContentProps): ReactNode {
       return <VoiceBubble msg={msg} chatKey={chatKey} mine={mine} myId={myId} dot={dot} end={end} />
     }
     if (isViewOnce(msg)) return <OneViewMedia msg={msg} chatKey={chatKey} mine={mine} myId={myId} isGroup={isGroup} />
-    if (isRound(msg)) {
-      return (
-        <>
-          <RoundVideoBubble msg={msg} chatKey={chatKey} />
-          <TranscriptView id={msg.id} />
-        </>
-      )
-    }
+    if (isRound(msg)) return <RoundVideoBubble msg={msg} chatKey={chatKey} />
     const Bubble = t === "image" ? PhotoBubble : VideoBubble
     return <Bubble msg={msg} chatKey={chatKey} onOpen={actions.onOpenMedia} />
   }

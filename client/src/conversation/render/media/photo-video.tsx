@@ -1,4 +1,5 @@
 import { type CSSProperties, useState } from "react"
+import { mediaUrl } from "@/core/net/mirrors.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
@@ -25,6 +26,8 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
   const { frame, url, err, retry } = useDrawnMedia(msg, chatKey)
   const [broken, setBroken] = useState<string | null>(null)
   const shape = frameOf(payload)
+  // Moving pictures would be blurred anew in every frame.
+  const hasBackdrop = !shape && !payload.thumb && payload.mime !== "image/gif"
   const failure = err || (url && broken === url ? NOT_A_PICTURE : "")
   return (
     <div ref={frame} className={css.frame} style={shape}>
@@ -46,9 +49,7 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
           onClick={() => onOpen?.({ list: [msg], index: 0, chatKey })}
         >
           <Thumb payload={payload} />
-          {url && !shape && !payload.thumb && (
-            <img className={cls(css.picture, css.backdrop)} src={url} alt="" draggable={false} />
-          )}
+          {url && hasBackdrop && <img className={cls(css.picture, css.backdrop)} src={url} alt="" draggable={false} />}
           {url && (
             <img
               className={cls(css.picture, !shape && css.whole)}
@@ -74,6 +75,8 @@ export function VideoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
   const { payload, pending = false } = msg
   const { frame, isKept, err, retry } = useDrawnVideo(msg, chatKey)
   const busy = pending || !isKept
+  // What lies open on the server needs no poster: the browser asks for no more than its beginning.
+  const open = isKept && msg.meta.external && !payload.thumb ? mediaUrl(payload.url) : null
   return (
     <div ref={frame} className={css.frame} style={frameOf(payload)}>
       {err ? (
@@ -86,6 +89,7 @@ export function VideoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
           onClick={() => onOpen?.({ list: [msg], index: 0, chatKey })}
         >
           <Thumb payload={payload} />
+          {open && <video className={css.picture} src={`${open}#t=0.1`} muted playsInline preload="metadata" />}
           <PlayMark busy={busy} />
           <Duration ms={payload.duration_ms} />
         </button>

@@ -4,11 +4,10 @@ import { cls } from "@/core/ui/cls.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaMessage } from "../../shared/message.ts"
+import { ProgressRing } from "./progress-ring.tsx"
 import css from "./round-video.module.css"
 import { useDrawnMedia } from "./use-drawn-media.ts"
-
-const RADIUS = 47
-const LENGTH = 2 * Math.PI * RADIUS
+import { playedShare } from "./voice-player.ts"
 
 /** Moves silently by itself; a press plays it from the start, with its sound. */
 export function RoundVideoBubble({ msg, chatKey }: { msg: MediaMessage; chatKey: ChatKey | null }) {
@@ -54,8 +53,8 @@ export function RoundVideoBubble({ msg, chatKey }: { msg: MediaMessage; chatKey:
             playsInline
             disablePictureInPicture
             onEnded={backToPreview}
-            onTimeUpdate={({ currentTarget: { currentTime, duration } }) => {
-              if (isHeard) setPlayed(Number.isFinite(duration) && duration > 0 ? currentTime / duration : 0)
+            onTimeUpdate={({ currentTarget }) => {
+              if (isHeard) setPlayed(playedShare(currentTarget, msg.payload))
             }}
           />
         ) : (
@@ -63,9 +62,7 @@ export function RoundVideoBubble({ msg, chatKey }: { msg: MediaMessage; chatKey:
         )}
       </button>
       {isHeard ? (
-        <svg className={css.ring} viewBox="0 0 100 100" aria-hidden="true">
-          <circle cx="50" cy="50" r={RADIUS} strokeDasharray={LENGTH} strokeDashoffset={LENGTH * (1 - played)} />
-        </svg>
+        <ProgressRing done={played} />
       ) : (
         url && (
           <span className={css.badge}>

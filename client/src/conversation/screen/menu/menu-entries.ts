@@ -27,6 +27,8 @@ const isEditable = ({ payload }: ChatMessage) =>
     ? !payload.text.startsWith(STICKER_PREFIX)
     : payload.t === "image" || payload.t === "video" || payload.t === "file"
 
+const isSpoken = ({ payload }: MediaMessage) => payload.t === "voice" || (payload.t === "video" && payload.round)
+
 /** What can be done with a message, in its order. */
 export function menuEntries(screen: OpenScreen, { message, item, link, onLink }: MenuTarget): MenuEntry[] {
   const { composer, rows, tools } = screen
@@ -69,17 +71,10 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   if (text && hasServerId(message) && !mine && translation !== "busy") {
     add("translate", translation ? "Скрыть перевод" : "Перевести", () => toggleTranslation(screen, message))
   }
-  const isSpoken = payload.t === "voice" || (payload.t === "video" && payload.round === true)
-  if (
-    isMediaMessage(message) &&
-    isSpoken &&
-    hasServerId(message) &&
-    !isChannel &&
-    !isBot &&
-    !getTranscript(message.id)
-  ) {
-    const { chatKey } = screen.conversation.getState()
-    add("type", "Расшифровать", () => transcribeMessage(message, chatKey))
+  const canHear = isMediaMessage(message) && hasServerId(message) && !isChannel && !isBot
+  if (canHear && isSpoken(message) && !getTranscript(message.id)) {
+    const { conversation } = screen
+    add("type", "Расшифровать", () => transcribeMessage(message, conversation.getState().chatKey))
   }
 
   if (hasServerId(message)) {

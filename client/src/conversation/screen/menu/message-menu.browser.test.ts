@@ -87,6 +87,12 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
     ["Ответить", ...CHOOSE, "Закрепить", "Удалить у меня"],
   ],
   [
+    "a voice message",
+    message({ payload: { t: "voice", name: "", mime: "", text: "" } }),
+    {},
+    ["Ответить", ...CHOOSE, "Расшифровать", "Закрепить", "Сохранить", "Удалить у меня"],
+  ],
+  [
     "for one view",
     message({ ...mine, payload: photo(), meta: { once: "image" }, reads: read }),
     {},
