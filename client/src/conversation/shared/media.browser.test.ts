@@ -86,6 +86,15 @@ test("a large video is played into a smaller one, with its sound; a small one st
   expect(steps.length).toBeGreaterThan(0)
   expect(steps.every((done) => done >= 0 && done <= 1)).toBe(true)
 
+  // Behind another tab nothing is drawn: it waits to be seen, or it would be a still with sound.
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true)
+  const pause = vi.spyOn(MediaRecorder.prototype, "pause")
+  const waiting = reencode()
+  await vi.waitFor(() => expect(pause).toHaveBeenCalled())
+  hidden.mockReturnValue(false)
+  document.dispatchEvent(new Event("visibilitychange"))
+  await waiting
+
   const stop = new AbortController()
   const stopped = reencodeVideo(video, { signal: stop.signal })
   stop.abort(new Error("Отправка отменена"))

@@ -116,6 +116,7 @@ async function record(video: Capturable, type: string, { onProgress, signal }: R
     recorder.start(SLICE_MS)
     draw()
     document.addEventListener("visibilitychange", onVisibility)
+    onVisibility()
     const aborted = new Promise<never>((_, reject) => {
       if (signal?.aborted) reject(signal.reason)
       signal?.addEventListener("abort", () => reject(signal.reason), { once: true })
