@@ -30,7 +30,11 @@ export async function forwardMessages(screen: OpenScreen, messages: ChatMessage[
     if (!failed) tellFailure(toast, error)
     failed = true
   }
-  for (const part of parts) {
+  const patience = () => Promise.race([Promise.all(sends), sleep(PATIENCE_MS)])
+  for (const [index, part] of parts.entries()) {
+    const before = parts[index - 1]
+    // Words and files go out in lines of their own, and would change places.
+    if (before && isMediaMessage(before) !== isMediaMessage(part)) await patience()
     const file = isMediaMessage(part) ? await sentFile(part, chatKey).catch(fail) : undefined
     if (failed) return
     const sent = forwardMessage(part, file ?? undefined).catch(fail)
@@ -39,7 +43,7 @@ export async function forwardMessages(screen: OpenScreen, messages: ChatMessage[
     if (isBotOrChannel(target)) await sent
     if (failed) return
   }
-  await Promise.race([Promise.all(sends), sleep(PATIENCE_MS)])
+  await patience()
   if (failed) return
   const count = pluralRu(parts.length, "сообщение переслано", "сообщения пересланы", "сообщений переслано")
   toast(`${parts.length > 1 ? count : "Переслано"} в «${target.name}»`, "success")
