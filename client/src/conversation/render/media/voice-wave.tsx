@@ -1,4 +1,4 @@
-import { type PointerEvent, useRef, useState } from "react"
+import { type PointerEvent, useMemo, useRef, useState } from "react"
 import type { MediaMessage } from "../../shared/message.ts"
 import css from "./voice-wave.module.css"
 
@@ -9,10 +9,12 @@ const MADE_UP = 28
 const STEP = 4
 const HEIGHT = 26
 
-/** Heights of the bars, 0 to 1. Without a recorded loudness they are made up, the same ones each time. */
-function barsOf({ id, payload }: MediaMessage): number[] {
-  const levels = payload.wave?.slice(0, MOST_LEVELS) ?? []
-  if (levels.length >= LEAST_LEVELS) return levels.map((level) => 0.1 + 0.9 * Math.min(1, Math.max(0, level / 100)))
+/** Heights of the bars, 0 to 1. */
+const barsOf = (levels: number[]) =>
+  levels.slice(0, MOST_LEVELS).map((level) => 0.1 + 0.9 * Math.min(1, Math.max(0, level / 100)))
+
+/** Without a recorded loudness. */
+function madeUpBars({ id }: MediaMessage): number[] {
   const seed = typeof id === "number" ? id % 7 : 0
   return Array.from({ length: MADE_UP }, (_, bar) => 0.3 + 0.7 * Math.abs(Math.sin(1.7 * bar + seed)))
 }
@@ -32,8 +34,11 @@ interface Props {
 
 /** How loud a voice message is, and where it plays: pulled along, it plays from there. */
 export function VoiceWave({ msg, played, disabled, onPull, onSeek }: Props) {
-  const [bars] = useState(() => barsOf(msg))
-  const [path] = useState(() => drawn(bars))
+  const { wave } = msg.payload
+  // They stay when the message gets its id. The loudness of one's own is measured while it is on its way.
+  const [madeUp] = useState(() => madeUpBars(msg))
+  const bars = useMemo(() => (wave && wave.length >= LEAST_LEVELS ? barsOf(wave) : madeUp), [wave, madeUp])
+  const path = useMemo(() => drawn(bars), [bars])
   const pulled = useRef<number | null>(null)
   const isPulled = useRef(false)
   const width = bars.length * STEP - 1
