@@ -169,11 +169,15 @@ function Several({ items, onEdit }: { items: DraftAttachment[]; onEdit: OnEdit }
   )
 }
 
-function Preview({ item: { kind, url, poster, file } }: { item: DraftAttachment }) {
-  if (kind === "image") return <img src={url} alt={file.name} draggable={false} decoding="async" />
+function Preview({ item: { id, kind, url, look, file } }: { item: DraftAttachment }) {
+  const { attachments } = useOpenScreen()
+  if (kind === "image") {
+    const takeAsFile = () => attachments.takeAsFile(id)
+    return <img src={url} alt={file.name} draggable={false} decoding="async" onError={takeAsFile} />
+  }
   return (
     <>
-      {poster && <img src={poster} alt="" draggable={false} />}
+      {look?.thumb && <img src={look.thumb} alt="" draggable={false} />}
       <Icon name={kind === "video" ? "play" : "file"} size={20} className={css.mark} />
     </>
   )

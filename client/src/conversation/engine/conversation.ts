@@ -17,6 +17,7 @@ import type {
   ReplyQuote,
 } from "../shared/message.ts"
 import type { NextAccess } from "../shared/next-access.ts"
+import type { VideoThumb } from "../shared/videos.ts"
 import { holdChatKey } from "./chat-key.ts"
 import { removeExpired } from "./expiry.ts"
 import { createHistory } from "./history.ts"
@@ -157,7 +158,8 @@ export interface ConversationActions {
   setTopic(id: number | null): void
 
   sendText(text: string, options?: SendOptions): Promise<void>
-  sendFile(file: File, options?: SendOptions): Promise<void>
+  /** With what is known of a video, its copy has its picture and its shape at once. */
+  sendFile(file: File, options?: SendOptions & VideoThumb): Promise<void>
   sendBlob(media: MediaToSend & SendOptions): Promise<void>
   /** Bot chats and channels take files as they are. */
   sendBotFile(file: File, caption?: string, options?: SendOptions): Promise<void>

@@ -24,6 +24,12 @@ function emptyPoll({ n, multi = false, anon = true, quiz }: NonNullable<CardFiel
   return { n, multi, anon, quiz: quiz !== undefined, counts, total: 0, mine: [], closed: false }
 }
 
+/** What can't be opened here is shown as the file that it is sent as. For one view it is refused instead. */
+async function lookAt(picture: File, { once }: SendOptions): Promise<Partial<MediaPayload>> {
+  const size = await pictureSize(picture)
+  return size.w || once ? size : { t: "file" }
+}
+
 /** What goes out sealed: words, files and cards. */
 export function createSending(chat: OpenChat, { send, retry, removeLocal }: SealedSend, { track }: Uploads) {
   /** `raw`: as it was picked. What is sent of it is made when its turn comes. */
@@ -66,7 +72,7 @@ export function createSending(chat: OpenChat, { send, retry, removeLocal }: Seal
         const mime = file.type || "application/octet-stream"
         const kind = fileKind(file)
         const raw = kind === "image" || (kind === "video" && !options.round)
-        const look = kind === "image" ? pictureSize(file) : undefined
+        const look = kind === "image" ? lookAt(file, options) : undefined
         return sendMedia({ ...options, blob: file, mime, kind, name: file.name, raw, look }, upload)
       }),
 

@@ -65,6 +65,20 @@ test("the press hands over every file: albums of ten, the words with the first t
   expect(sent[1]!.caption).toBe("Отпуск")
 })
 
+test("a picture that can't be opened stays out of the album, and is for no single view", () => {
+  const { attachments, sent } = open({ type: "direct" })
+  const send = () => {
+    attachments.takeAsFile(attachments.getState().items[0]!.id)
+    attachments.submit()
+    return sent.splice(0).map(({ album_i, once }) => [album_i, once])
+  }
+  attachments.addFiles(photos(3))
+  expect(send()).toEqual([[], [0], [1]].map(([place]) => [place, undefined]))
+  attachments.addFiles(photos(1))
+  attachments.toggleOnce()
+  expect(send()).toEqual([[undefined, undefined]])
+})
+
 test("what a channel didn't take comes back, also to the next visit, and is posted once", async () => {
   let broken = "1"
   const fail = (name: string) => (name === broken ? offline() : undefined)

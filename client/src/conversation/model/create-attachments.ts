@@ -5,7 +5,7 @@ import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
 import { canInChat, isBotOrChannel } from "../shared/chat-rights.ts"
 import { MEDIA_CONFIG } from "../shared/media-config.ts"
-import { makeVideoThumb } from "../shared/videos.ts"
+import { makeVideoThumb, type VideoThumb } from "../shared/videos.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { Words } from "./create-composer.ts"
 import type { OpenScreen } from "./open-screen.ts"
@@ -21,12 +21,12 @@ export interface DraftAttachment {
   file: File
   /** An object URL of it. */
   url: string
-  /** A "file" is here only when it couldn't be sent. */
+  /** A "file" is here only when it couldn't be sent, or is a picture that this browser can't open. */
   kind: "image" | "video" | "file"
   /** In the photo editor. */
   editable: boolean
-  /** Of a video: a picture as a data URL, once one was looked for. */
-  poster?: string | null
+  /** Of a video: its size and a picture, once they were looked for. */
+  look?: VideoThumb
 }
 
 export interface PendingAttachments {
@@ -46,6 +46,8 @@ export interface Attachments extends StoreApi<PendingAttachments> {
   addFiles(files: readonly File[]): void
   removeDraftItem(id: string): void
   clearAttachmentDraft(): void
+  /** It is no picture for this browser: neither for an album nor for one view. */
+  takeAsFile(id: string): void
   /** Takes what the photo editor made of it. */
   replaceFile(id: string, file: File): void
   toggleOnce(): void
@@ -94,11 +96,11 @@ export function createAttachments(screen: Around): Attachments {
   const makePosters = async () => {
     if (makingPosters) return
     makingPosters = true
-    const next = () => get().items.find(({ kind, poster }) => kind === "video" && poster === undefined)
+    const next = () => get().items.find(({ kind, look }) => kind === "video" && !look)
     for (let item = next(); item; item = next()) {
       const { id, file } = item
-      const { thumb: poster = null } = await makeVideoThumb(file).catch(() => ({ thumb: null }))
-      set(({ items }) => ({ items: items.map((one) => (one.id === id ? { ...one, poster } : one)) }))
+      const look = await makeVideoThumb(file).catch(() => ({}))
+      set(({ items }) => ({ items: items.map((one) => (one.id === id ? { ...one, look } : one)) }))
     }
     makingPosters = false
   }
@@ -122,7 +124,7 @@ export function createAttachments(screen: Around): Attachments {
     parts.forEach(({ item, options }, index) => {
       const reply = index === 0 && { replyToId: words?.replyToId, replyPreview: words?.replyPreview }
       const more = index === carrier ? words : reply
-      conversation.sendFile(item.file, { ephemeral, ...options, ...more }).catch(tellOnce)
+      conversation.sendFile(item.file, { ephemeral, ...item.look, ...options, ...more }).catch(tellOnce)
       release(item)
     })
   }
@@ -210,6 +212,12 @@ export function createAttachments(screen: Around): Attachments {
         .items.filter((item) => item.id === id)
         .forEach(release)
       set(({ items }) => ({ items: items.filter((item) => item.id !== id) }))
+    },
+
+    takeAsFile(id) {
+      const change = (item: DraftAttachment) =>
+        item.id === id ? { ...item, kind: "file" as const, editable: false } : item
+      set(({ items }) => ({ items: items.map(change) }))
     },
 
     clearAttachmentDraft() {

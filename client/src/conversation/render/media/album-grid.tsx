@@ -66,14 +66,15 @@ function PosterTile(props: TileProps) {
 function OpenedTile(props: TileProps) {
   const { msg, chatKey } = props
   const { url, ...media } = useDrawnMedia(msg, chatKey)
-  const { t, name } = msg.payload
+  const { t } = msg.payload
   return (
     <Tile {...props} {...media} isThere={url !== null}>
       {url &&
         (t === "video" ? (
           <video src={url} muted playsInline preload="metadata" />
         ) : (
-          <img src={url} alt={name} decoding="async" draggable={false} />
+          // The button has a name. Of a picture that can't be opened the browser would write this one across the tile.
+          <img src={url} alt="" decoding="async" draggable={false} />
         ))}
     </Tile>
   )

@@ -46,6 +46,9 @@ test("an album is one entry in its own order; where nothing changed everything s
   const photo = (id: number, album_i: number, views: number) =>
     message(id, { payload: { t: "image", text: "" }, meta: { album: "a", album_i }, views })
   const messages = [message(1), photo(2, 1, 5), photo(3, 0, 9), message(4)]
+  // A picture that couldn't be opened goes out as a file.
+  const file = message(9, { payload: { t: "file" }, meta: { album: "a" } })
+  expect(listEntries([file, ...messages.slice(1, 3)], options).map(({ message: { id } }) => id)).toEqual([9, 3])
   const entries = listEntries(messages, options)
   const album = entries[1]!.message
   expect([album.id, album.views, album.albumItems?.map(({ id }) => id)]).toEqual([3, 9, [3, 2]])

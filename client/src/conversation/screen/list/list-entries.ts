@@ -82,7 +82,7 @@ function gather(messages: readonly ChatMessage[]): { key: string; message: ChatM
     const message = messages[i]!
     const { album } = message.meta
     let end = i + 1
-    while (album && end < messages.length) {
+    while (album && canJoinAlbum(message) && end < messages.length) {
       const next = messages[end]!
       if (next.meta.album !== album || next.sender_id !== message.sender_id || !canJoinAlbum(next)) break
       end++
