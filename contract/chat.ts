@@ -163,6 +163,26 @@ export interface JoinRequestsReply {
   key_versions?: number[]
 }
 
+/** GET and POST "/api/groups/<id>/admins/<user id>/rights": each of them, true or false. */
+export interface AdminRightsReply {
+  rights: Record<string, boolean>
+}
+
+/** Something done in a group. Never what was written: the service can't read it. */
+export interface GroupLogEntry {
+  id: number
+  actor?: User | null
+  /** Continues the actor's name. */
+  text: string
+  created_at: ServerTime
+}
+
+/** GET "/api/groups/<id>/log": newest first; "before" an entry's id for older ones. */
+export interface GroupLogReply {
+  entries: GroupLogEntry[]
+  more: boolean
+}
+
 /** What the service tells about chats and who is in them. */
 export interface ChatEvents {
   "chat:updated": Chat

@@ -1,6 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
-import type { ChatInfoProps } from "./conversation/shared/chat-info.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 import { missing } from "./core/ui/missing.ts"
 import type { CallLink } from "./shell/call-link.ts"
@@ -11,9 +10,6 @@ import type { WalletState } from "./wallet/shared/use-wallet.ts"
 
 interface Closable {
   onClose: () => void
-}
-interface OfChat extends Closable {
-  chat: Chat
 }
 
 // Signed out.
@@ -111,8 +107,14 @@ export const MyContactSheet = lazyScreen(() => import("./social/my-contact-sheet
 export const PeoplePicker = lazyScreen(() => import("./social/people-picker.tsx").then((m) => m.PeoplePicker), {
   overlay: true,
 })
-export const ChatInfoSheet = missing<ChatInfoProps>()
-export const JoinRequestsSheet = missing<OfChat>()
+export const ChatInfoSheet = lazyScreen(
+  () => import("./social/info/chat-info-sheet.tsx").then((m) => m.ChatInfoSheet),
+  { overlay: true },
+)
+export const JoinRequestsSheet = lazyScreen(
+  () => import("./social/info/join-requests-sheet.tsx").then((m) => m.JoinRequestsSheet),
+  { overlay: true },
+)
 export const JoinByLinkSheet = lazyScreen(
   () => import("./social/join-by-link-sheet.tsx").then((m) => m.JoinByLinkSheet),
   { overlay: true },

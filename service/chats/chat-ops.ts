@@ -10,6 +10,7 @@ import type { ChatRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
 import { isAdmin, may } from "./chat-rights.ts"
 import { type ChatStore, chatStore } from "./chat-store.ts"
 import { chatFor, messageFor } from "./chat-views.ts"
+import { dropLog } from "./group-log.ts"
 import { isMuted, pushMessage } from "./message-push.ts"
 
 export interface Entry {
@@ -160,6 +161,7 @@ export function removeChat(app: Service, chat: ChatRecord) {
   announce(app, chat, "chat:removed", () => ({ chat_id: chat.id }))
   removeMessages(app, chat, [...chatStore(app).lineOf(chat.id)])
   dropFile(app.state, chat.avatar)
+  dropLog(app, chat.id)
   chatStore(app).removeChat(chat)
 }
 

@@ -1,5 +1,11 @@
 import { randomBytes } from "node:crypto"
-import type { ChatReply, JoinRequestsReply, SealedKeyEntry } from "../../contract/chat.ts"
+import type {
+  AdminRightsReply,
+  ChatReply,
+  GroupLogReply,
+  JoinRequestsReply,
+  SealedKeyEntry,
+} from "../../contract/chat.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
@@ -11,15 +17,37 @@ import { ADMIN_RIGHTS, type AdminRight, hasRight, isAdmin, MEMBER_PERMS, may } f
 import { chatStore } from "./chat-store.ts"
 import { chatFor, personOf } from "./chat-views.ts"
 import { addMember, keepKeys, reachable } from "./chats.ts"
+import { groupLog, noteAction } from "./group-log.ts"
 
 const PHOTO_BYTES = 3 * 1024 * 1024
 const SLOW_STEPS = [0, 10, 30, 60, 300, 900, 3600]
+const LOG_PAGE = 50
 
 /** Only the given switches, and only true or false. */
 function switches(value: unknown, names: readonly string[]): Record<string, boolean> {
   const given = Object.entries(typeof value === "object" && value ? value : {})
   if (given.some(([name, on]) => !names.includes(name) || typeof on !== "boolean")) throw badInput("Неизвестное право")
   return Object.fromEntries(given)
+}
+
+const onOff = (on: boolean | undefined) => (on ? "включил(а)" : "выключил(а)")
+
+/** What a change of the group's settings does, for the log. */
+function changesOf(chat: ChatRecord, next: Partial<ChatRecord>): string[] {
+  const lines: Partial<Record<keyof ChatRecord, string>> = {
+    name: `переименовал(а) группу в «${next.name}»`,
+    about: "изменил(а) описание",
+    avatar: next.avatar ? "сменил(а) фото" : "удалил(а) фото",
+    perms: "изменил(а) права участников",
+    slow_sec: next.slow_sec ? `включил(а) медленный режим: раз в ${next.slow_sec} с` : "выключил(а) медленный режим",
+    topics: `${onOff(next.topics)} темы`,
+    auto_join: `${onOff(next.auto_join)} приём заявок без нажатий`,
+  }
+  const changed = Object.keys(next) as (keyof ChatRecord)[]
+  return changed.flatMap((name) => {
+    const isSame = JSON.stringify(chat[name] || null) === JSON.stringify(next[name] || null)
+    return isSame ? [] : (lines[name] ?? [])
+  })
 }
 
 export function groups(app: Service) {
@@ -41,6 +69,11 @@ export function groups(app: Service) {
     store.chats.put(chat)
     announceChat(app, chat)
     return { chat: chatFor(app, me) }
+  }
+  /** `text` continues the name of who did it; whom it was done to follows. */
+  const note = ({ chat, me }: Entry, text: string, ...userIds: number[]) => {
+    const names = userIds.map((id) => personOf(app, me.user_id, id).display_name).join(", ")
+    noteAction(app, chat.id, me.user_id, names ? `${text}: ${names}` : text)
   }
   const other = ({ chat, me }: Entry, userId: unknown) => {
     const member = store.member(chat.id, Number(userId))
@@ -90,6 +123,7 @@ export function groups(app: Service) {
     const newcomers = [...new Set(keys.map((key) => key.user_id))].filter((id) => !store.member(entry.chat.id, id))
     for (const id of newcomers) reachable(app, call.user.id, id)
     admit(entry.chat, call.user.id, newcomers, keys)
+    if (newcomers.length > 0) note(entry, "добавил(а) в группу", ...newcomers)
     return keep(entry)
   })
 
@@ -99,6 +133,7 @@ export function groups(app: Service) {
     need(entry, "ban")
     if (member.role === "owner" || (member.role === "admin" && entry.me.role !== "owner")) throw forbidden()
     entry.chat.expelled = [...new Set([...(entry.chat.expelled ?? []), member.user_id])]
+    note(entry, "удалил(а) из группы", member.user_id)
     removeFromChat(app, entry.chat, member)
     return { chat: chatFor(app, entry.me) }
   })
@@ -146,6 +181,7 @@ export function groups(app: Service) {
       const keys = Array.isArray(call.body.keys) ? call.body.keys : []
       admit(chat, call.user.id, [userId], keysOf(keys.map((key) => ({ ...key, user_id: userId }))))
     } else chat.requests = chat.requests.filter((request) => request.user_id !== userId)
+    note(entry, call.body.approve === true ? "принял(а) заявку" : "отклонил(а) заявку", userId)
     return keep(entry)
   })
 
@@ -155,8 +191,12 @@ export function groups(app: Service) {
     const { chat } = entry
     const { action } = call.body
     if (action !== "create" && action !== "reset" && action !== "off") throw badInput("Неизвестное действие")
+    // Already as it is wanted.
+    if (action !== "reset" && Boolean(chat.invite_code) === (action === "create")) return keep(entry)
     if (action === "off") Object.assign(chat, { invite_code: null, requests: [] })
-    else if (action === "reset" || !chat.invite_code) chat.invite_code = randomBytes(12).toString("base64url")
+    else chat.invite_code = randomBytes(12).toString("base64url")
+    const done = { create: "создал(а)", reset: "сбросил(а)", off: "выключил(а)" }[action]
+    note(entry, `${done} ссылку-приглашение`)
     return keep(entry)
   })
 
@@ -167,14 +207,20 @@ export function groups(app: Service) {
     needOwner(entry)
     const { role } = call.body
     if (role !== "admin" && role !== "member") throw badInput("Неизвестная роль")
-    store.members.put(Object.assign(other(entry, call.body.user_id), { role, rights: undefined }))
+    const member = other(entry, call.body.user_id)
+    if (member.role !== role) {
+      note(entry, role === "admin" ? "назначил(а) администратором" : "снял(а) с администраторов", member.user_id)
+      store.members.put(Object.assign(member, { role, rights: undefined }))
+    }
     return keep(entry)
   })
 
   http.post("/api/groups/:id{[0-9]+}/owner", (call) => {
     const entry = enterGroup(call)
     needOwner(entry)
-    store.members.put(Object.assign(other(entry, call.body.user_id), { role: "owner", rights: undefined }))
+    const heir = other(entry, call.body.user_id)
+    note(entry, "передал(а) группу", heir.user_id)
+    store.members.put(Object.assign(heir, { role: "owner", rights: undefined }))
     store.members.put(Object.assign(entry.me, { role: "admin" }))
     return keep(entry)
   })
@@ -184,7 +230,7 @@ export function groups(app: Service) {
     needOwner(entry)
     const member = other(entry, call.params.user)
     if (!isAdmin(member)) throw badInput("Это не администратор")
-    const reply = () => ({
+    const reply = (): AdminRightsReply => ({
       rights: Object.fromEntries(ADMIN_RIGHTS.map((right) => [right, member.rights?.[right] !== false])),
     })
     return { entry, member, reply }
@@ -194,8 +240,26 @@ export function groups(app: Service) {
     const { entry, member, reply } = rightsOf(call)
     member.rights = { ...member.rights, ...switches(call.body.rights, ADMIN_RIGHTS) }
     store.members.put(member)
+    note(entry, "изменил(а) права администратора", member.user_id)
     keep(entry)
     return reply()
+  })
+
+  http.get("/api/groups/:id{[0-9]+}/log", (call): GroupLogReply => {
+    const { chat, me } = enterGroup(call)
+    if (!isAdmin(me)) throw forbidden()
+    const before = Number(call.query.before ?? Infinity)
+    const older = groupLog(app, chat.id).filter((entry) => entry.id < before)
+    return {
+      entries: older
+        .slice(-LOG_PAGE)
+        .reverse()
+        .map(({ id, actor_id, text, created_at }) => ({
+          ...{ id, text, created_at },
+          actor: personOf(app, call.user.id, actor_id),
+        })),
+      more: older.length > LOG_PAGE,
+    }
   })
 
   // Name, photo and rules
@@ -225,6 +289,7 @@ export function groups(app: Service) {
         dropFile(app.state, chat.avatar)
         next.avatar = photo && fileUrl(keepFile(app.state, photo))
       }
+      for (const line of changesOf(chat, next)) note(entry, line)
       Object.assign(chat, next)
       return keep(entry)
     },

@@ -21,7 +21,8 @@ import {
 import type { MessageRecord } from "./chat-records.ts"
 import { hasRight, isAdmin } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
-import { messageFor } from "./chat-views.ts"
+import { messageFor, personOf } from "./chat-views.ts"
+import { noteAction } from "./group-log.ts"
 import { checkRights, checkSealed, isPlain, LONGEST_TEXT, readContent, readFields, readMeta } from "./message-fields.ts"
 import { pollFrom } from "./polls.ts"
 import { checkSize, finishedUpload, largestForm } from "./uploads.ts"
@@ -127,6 +128,10 @@ export function messages(app: Service) {
       throw forbidden("Удалить у всех можно только своё сообщение")
     }
     removeMessages(app, chat, [message])
+    if (chat.type === "group" && message.sender_id !== user.id) {
+      const { display_name } = personOf(app, user.id, message.sender_id)
+      noteAction(app, chat.id, user.id, `удалил(а) сообщение участника: ${display_name}`)
+    }
     announce(app, chat, "message:deleted", () => ({ chat_id: chat.id, message_id: message.id }))
     announceChat(app, chat)
   })

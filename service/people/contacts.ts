@@ -3,15 +3,14 @@ import { badInput, notFound } from "../base/failure.ts"
 import { nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { personFor } from "./people.ts"
-import { contactsTable } from "./person-records.ts"
+import { contactsOf, contactsTable } from "./person-records.ts"
 
 export function contacts(app: Service) {
   const { http, accounts } = app
   const table = contactsTable(app)
-  const contactsOf = table.index((contact) => contact.owner_id)
 
   http.get("/api/contacts", ({ user }): ContactsReply => {
-    const people = contactsOf(user.id).flatMap(({ user_id }) => accounts.users.get(user_id) ?? [])
+    const people = contactsOf(app)(user.id).flatMap(({ user_id }) => accounts.users.get(user_id) ?? [])
     return { contacts: people.map((person) => personFor(app, user.id, person)) }
   })
 

@@ -1,4 +1,4 @@
-import type { Service } from "../base/service.ts"
+import { type Service, shared } from "../base/service.ts"
 
 // What a person has set about others.
 
@@ -12,6 +12,8 @@ interface ContactRecord {
 }
 
 export const contactsTable = ({ state }: Pick<Service, "state">) => state.table<ContactRecord>("contacts")
+
+export const contactsOf = shared((app) => contactsTable(app).index((contact) => contact.owner_id))
 
 export const CALLERS = ["all", "contacts", "nobody"] as const
 type Callers = (typeof CALLERS)[number]

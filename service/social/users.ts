@@ -4,9 +4,9 @@ import { notFound } from "../base/failure.ts"
 import { nameOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { findChannels } from "../chats/channels.ts"
-import { chatStore } from "../chats/chat-store.ts"
 import { blockedBy } from "../people/blocks.ts"
 import { personFor } from "../people/people.ts"
+import { contactsOf } from "../people/person-records.ts"
 
 const FOUND_MAX = 30
 
@@ -31,9 +31,7 @@ export function users(app: Service) {
       const people = search(user, query.q).filter((person) => !person.is_bot)
       return { users: people.map((person) => personFor(app, user.id, person)) }
     }
-    const people = [...chatStore(app).companionsOf(user.id)]
-      .flatMap((id) => accounts.users.get(id) ?? [])
-      .filter((person) => !person.is_bot)
+    const people = contactsOf(app)(user.id).flatMap(({ user_id }) => accounts.users.get(user_id) ?? [])
     return { users: people.map((person) => personFor(app, user.id, person)) }
   })
 

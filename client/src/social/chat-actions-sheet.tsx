@@ -3,7 +3,7 @@ import { Children, type ReactNode, useState } from "react"
 import { canSetTtl } from "@/conversation/shared/auto-delete.ts"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { ttlLabel } from "@/conversation/shared/ttl-label.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { formatMoment } from "@/core/base/dates.ts"
 import { pluralRu } from "@/core/base/format.ts"
 import type { MuteUntil } from "@/core/chats/app-store.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -58,10 +58,8 @@ const REPORTS = {
 
 function mutedText({ muted_until }: Chat): string {
   if (muted_until?.startsWith("9999")) return "Сейчас выключены навсегда"
-  const date = parseServerTime(muted_until)
-  if (!date) return "Сейчас выключены"
-  const format = { day: "numeric", month: "short", hour: "2-digit", minute: "2-digit" } as const
-  return `Выключены до ${date.toLocaleString("ru-RU", format)}`
+  const until = formatMoment(muted_until)
+  return until ? `Выключены до ${until}` : "Сейчас выключены"
 }
 
 function Actions(props: ChatActionsSheetProps & { chat: Chat }) {

@@ -1,4 +1,4 @@
-import { type ChangeEvent, useEffect, useState } from "react"
+import { type ChangeEvent, type ReactNode, useEffect, useState } from "react"
 import { compressPhoto } from "@/conversation/shared/pictures.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
@@ -10,10 +10,16 @@ interface Props {
   title: string
   photo: File | null
   onPick: (photo: File) => void
+  /** px */
+  size?: number
+  /** What is seen before a photo is picked. */
+  children?: ReactNode
+  /** Stands below and can be pressed as well. */
+  caption?: ReactNode
 }
 
 /** Takes a picture for a group or channel, made small before it travels. */
-export function PhotoPicker({ title, photo, onPick }: Props) {
+export function PhotoPicker({ title, photo, onPick, size = 64, children, caption }: Props) {
   const [preview, setPreview] = useState<string>()
   useEffect(() => {
     if (!photo) return
@@ -43,13 +49,16 @@ export function PhotoPicker({ title, photo, onPick }: Props) {
         disabled={busy}
         onChange={onChange}
       />
-      {busy ? (
-        <Spinner size={20} />
-      ) : photo && preview ? (
-        <img src={preview} alt="" />
-      ) : (
-        <Icon name="camera" size={24} />
-      )}
+      <span className={css.photo} style={{ width: size, height: size }}>
+        {busy ? (
+          <Spinner size={20} />
+        ) : photo && preview ? (
+          <img src={preview} alt="" />
+        ) : (
+          (children ?? <Icon name="camera" size={24} />)
+        )}
+      </span>
+      {caption && <span className={css.caption}>{caption}</span>}
     </label>
   )
 }

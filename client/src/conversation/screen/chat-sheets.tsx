@@ -41,7 +41,6 @@ function Info({ sheet, calls, onOpen, onLeft }: Props) {
   const { isDirect, isGroup, isChannel } = useChatFlags()
   const { messages, chatKey } = useMessages((state) => ({ messages: state.messages, chatKey: state.chatKey }))
   const InfoSheet = isChannel ? ChannelInfoSheet : ChatInfoSheet
-  if (!InfoSheet) return null
   return (
     <InfoSheet
       chat={chat}
@@ -79,7 +78,7 @@ function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
       onVideo={canVideo ? () => start(chat, "video") : undefined}
       onVoice={canVoice ? () => start(chat, "voice") : undefined}
       onLive={(isChannel || isGroup) && isAdmin && !isLive && canGoLive() ? () => onOpen("host") : undefined}
-      onStats={ChannelInfoSheet && isChannel && isAdmin ? () => onOpen("stats") : undefined}
+      onStats={isChannel && isAdmin ? () => onOpen("stats") : undefined}
     />
   )
 }
@@ -87,7 +86,7 @@ function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
 function Other({ sheet, onOpen }: Props) {
   const chat = useChat((one) => one)
   const onClose = () => onOpen(null)
-  if (sheet === "requests") return JoinRequestsSheet ? <JoinRequestsSheet chat={chat} onClose={onClose} /> : null
+  if (sheet === "requests") return <JoinRequestsSheet chat={chat} onClose={onClose} />
   if (sheet === "gift") {
     return GiftPicker && chat.peer ? <GiftPicker open peer={chat.peer} chatId={chat.id} onClose={onClose} /> : null
   }

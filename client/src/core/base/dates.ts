@@ -39,6 +39,15 @@ export function formatDay(text: Time): string {
   return date.toLocaleDateString("ru-RU", { day: "numeric", month: "long", year })
 }
 
+/** "3 мар., 18:05" */
+export const formatMoment = (text: Time): string =>
+  parseServerTime(text)?.toLocaleString("ru-RU", {
+    day: "numeric",
+    month: "short",
+    hour: "2-digit",
+    minute: "2-digit",
+  }) ?? ""
+
 /** The time beside a chat in the chat list. */
 export function formatListTime(text: Time): string {
   const date = parseServerTime(text)

@@ -87,6 +87,11 @@ export async function openOutside(link: string, label?: string): Promise<void> {
   window.open(link, "_blank", "noopener,noreferrer")
 }
 
+/** Follows an address that somebody wrote: into the app when it leads there. */
+export function openLink(link: string): void {
+  if (!openInternal(internalRoute(link))) void openOutside(link)
+}
+
 /**
  * Takes plain clicks on links before any screen sees them: links into the app open inside it, risky ones in messages
  * and comments ask first. Answers the remover.

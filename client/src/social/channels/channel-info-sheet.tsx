@@ -12,6 +12,7 @@ import { Avatar, askConfirm, Chevron, Icon, IconBtn, Row, Sheet, useToast } from
 import { ReportSheet, ShareSheet } from "@/screens.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { chatLink } from "../chat-link.ts"
+import profile from "../profile.module.css"
 import { reportTargetForChat } from "../shared/report-target.ts"
 import { fmtDayMonth, subscribeToChannel } from "../shared/subscription.ts"
 import { ChannelSettingsView } from "./channel-settings-view.tsx"
@@ -74,13 +75,13 @@ function Main({ chat, link, onView, onOver, onClose, onLeft }: MainProps) {
   const open = (view: View) => () => onView(view)
   return (
     <>
-      <div className={css.head}>
+      <div className={profile.head}>
         <Avatar user={{ display_name: name, avatar, official }} size={88} />
         <h3>
           <Icon name="megaphone" size={18} />
           {name}
         </h3>
-        <span className={css.facts}>
+        <span>
           {subscriberCountText(members_count)}
           {username ? ` · @${username}` : is_public ? " · публичный" : " · закрытый"}
           {adult && !REVIEW_MODE && " · 18+"}
@@ -163,7 +164,7 @@ function Main({ chat, link, onView, onOver, onClose, onLeft }: MainProps) {
 
 function Card({ title, children }: { title: ReactNode; children: ReactNode }) {
   return (
-    <div className={`card ${css.card}`}>
+    <div className={`card ${profile.card}`}>
       <b>{title}</b>
       <p>{children}</p>
     </div>
@@ -188,7 +189,7 @@ function ReviewCard({ chat: { id, adult_status = "pending", adult_note, my_role 
       "Модератор напишет вам в чате «Модерация Vellomirk»: попросит фото паспорта и включить камеру. Пока идёт проверка, канал видите только вы и администраторы — его можно оформлять.",
   }
   return (
-    <div className={`card ${css.card}`}>
+    <div className={`card ${profile.card}`}>
       <b>🔞 Канал 18+ · {REVIEWS[adult_status]}</b>
       <p>{texts[adult_status]}</p>
       {adult_status === "rejected" && my_role === "owner" && (
@@ -217,7 +218,7 @@ function PaidCard({ chat, onEdit }: { chat: Chat; onEdit: () => void }) {
       ]
     : []
   return (
-    <div className={`card ${css.card}`}>
+    <div className={`card ${profile.card}`}>
       <b>
         <Icon name="lock" size={17} /> Платный доступ
       </b>
@@ -260,7 +261,7 @@ function SubscriptionCard({ chat }: { chat: Chat }) {
     subscribeToChannel(app, toast, chat, `«${name}» — ${price} за 30 дней. Сама не продлевается.`),
   )
   return (
-    <div className={`card ${css.card}`}>
+    <div className={`card ${profile.card}`}>
       <b>
         <Icon name="lock" size={17} /> Подписка
       </b>

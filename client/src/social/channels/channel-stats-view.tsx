@@ -1,7 +1,7 @@
 import type { ChannelStats } from "@contract/channels.ts"
 import type { Chat } from "@contract/chat.ts"
 import { SITE_ORIGIN } from "@/core/base/config.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { formatMoment } from "@/core/base/dates.ts"
 import { fmtInt } from "@/core/base/format.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { copyToClipboard } from "@/core/links/links.ts"
@@ -9,6 +9,7 @@ import { canShare, shareText } from "@/core/native/share.ts"
 import { api } from "@/core/net/api.ts"
 import { LoadError, Row, Spinner, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
+import profile from "../profile.module.css"
 import css from "./channels.module.css"
 import { DayBars } from "./day-bars.tsx"
 
@@ -22,9 +23,6 @@ export function statsText({ name, username }: Chat, stats: ChannelStats): string
     new URL(stats.share_url, SITE_ORIGIN).href,
   ].join("\n")
 }
-
-const shortTime = (time: string) =>
-  parseServerTime(time)?.toLocaleString("ru-RU", { day: "numeric", month: "short", hour: "2-digit", minute: "2-digit" })
 
 export function ChannelStatsView({ chat }: { chat: Chat }) {
   const toast = useToast()
@@ -61,15 +59,15 @@ export function ChannelStatsView({ chat }: { chat: Chat }) {
           </div>
         ))}
       </div>
-      <div className={`card ${css.card}`}>
+      <div className={`card ${profile.card}`}>
         <b>Просмотры по дням · 14 дней</b>
         <DayBars points={stats.views_by_day} />
       </div>
-      <div className={`card ${css.card}`}>
+      <div className={`card ${profile.card}`}>
         <b>Новые подписчики · 14 дней</b>
         <DayBars points={stats.growth} />
       </div>
-      <div className={`card ${css.card}`}>
+      <div className={`card ${profile.card}`}>
         <b>🪙 Доход от рекламы</b>
         <div className={css.sums}>
           <div>
@@ -96,7 +94,7 @@ export function ChannelStatsView({ chat }: { chat: Chat }) {
                 key={id}
                 icon="eye"
                 title={preview || "📎 Медиа"}
-                sub={shortTime(created_at)}
+                sub={formatMoment(created_at)}
                 right={fmtInt(views)}
               />
             ))}

@@ -5,7 +5,6 @@ import { useChat } from "../../model/open-screen.ts"
 import { acceptPeerKey, checkPeerKey } from "../../shared/peer-keys.ts"
 import type { OpenSheet } from "../chat-sheets.tsx"
 import css from "../header/bars.module.css"
-import { hasInfo } from "../header/chat-header.tsx"
 
 interface Props {
   /** The safety code can be checked there. */
@@ -43,11 +42,9 @@ export const PeerKeyBanner = memo(function PeerKeyBanner({ infoOpen, onOpen }: P
             : "Так бывает после переустановки или смены телефона. Если сомневаетесь — сверьте код безопасности при встрече или по звонку."}
         </p>
         <div className={css.buttons}>
-          {hasInfo(false) && (
-            <button type="button" className="btn amber sm" onClick={() => onOpen("info")}>
-              Сверить код
-            </button>
-          )}
+          <button type="button" className="btn amber sm" onClick={() => onOpen("info")}>
+            Сверить код
+          </button>
           <button type="button" className="btn ghost sm" onClick={accept}>
             Понятно
           </button>

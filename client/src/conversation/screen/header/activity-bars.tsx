@@ -3,7 +3,6 @@ import type { ReactNode } from "react"
 import { pluralRu } from "@/core/base/format.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
-import { JoinRequestsSheet } from "@/screens.ts"
 import { useChat, useOpenScreen } from "../../model/open-screen.ts"
 import { hasAdminRight, memberCountText } from "../../shared/chat-rights.ts"
 import type { OpenSheet } from "../chat-sheets.tsx"
@@ -38,7 +37,7 @@ interface Opening {
 
 export function RequestsBar({ onOpen }: Opening) {
   const requests = useChat((chat) => (chat.type === "group" && hasAdminRight(chat, "invite") && chat.requests) || 0)
-  if (!requests || !JoinRequestsSheet) return null
+  if (!requests) return null
   return (
     <ActivityBar
       icon="users"

@@ -1,7 +1,6 @@
 import { memo } from "react"
 import { isIOS, isNative } from "@/core/base/platform.ts"
 import { Avatar, Icon, IconBtn, PremiumStar } from "@/core/ui/kit.ts"
-import { ChannelInfoSheet, ChatInfoSheet } from "@/screens.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
 import { chatFace } from "../../shared/chat-face.ts"
 import { canInChat } from "../../shared/chat-rights.ts"
@@ -26,8 +25,6 @@ interface Opening {
 
 /** The recorder of the iOS shell can't make what the viewers play. */
 export const canGoLive = () => !(isNative && isIOS) || MediaRecorder.isTypeSupported("video/webm")
-
-export const hasInfo = (isChannel: boolean) => Boolean(isChannel ? ChannelInfoSheet : ChatInfoSheet)
 
 export const ChatIdentity = memo(function ChatIdentity({ offline, onOpen }: Opening & { offline: boolean }) {
   const { chatId } = useOpenScreen()
@@ -61,12 +58,10 @@ export const ChatIdentity = memo(function ChatIdentity({ offline, onOpen }: Open
       </span>
     </>
   )
-  return hasInfo(isChannel) ? (
+  return (
     <button type="button" className={css.identity} onClick={() => onOpen("info")}>
       {content}
     </button>
-  ) : (
-    <div className={css.identity}>{content}</div>
   )
 })
 
@@ -94,7 +89,7 @@ export function ChatHeaderButtons({ calls: { room, start }, isLive, onOpen }: Bu
       {(isChannel || isGroup) && isAdmin && !banned && !isLive && canGoLive() && (
         <IconBtn name="live" title="Начать трансляцию" className={css.roomy} onClick={() => onOpen("host")} />
       )}
-      {isChannel && isAdmin && ChannelInfoSheet && (
+      {isChannel && isAdmin && (
         <IconBtn name="chart" title="Статистика канала" className={css.roomy} onClick={() => onOpen("stats")} />
       )}
       <IconBtn name="search" title="Поиск по чату" className={css.roomy} onClick={toggleSearch} />

@@ -1,5 +1,4 @@
-import { openOutside } from "@/core/links/link-safety.ts"
-import { copyToClipboard, internalRoute, openInternal } from "@/core/links/links.ts"
+import { copyToClipboard } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
@@ -13,10 +12,6 @@ import { saveFile } from "../../shared/save-file.ts"
 export async function copy({ toast }: OpenScreen, text: string, done: string): Promise<void> {
   if (await copyToClipboard(text)) toast(done, "success")
   else toast("Не удалось скопировать", "error")
-}
-
-export function openLink(link: string): void {
-  if (!openInternal(internalRoute(link))) void openOutside(link)
 }
 
 const fileOf = ({ conversation }: OpenScreen, message: MediaMessage) =>

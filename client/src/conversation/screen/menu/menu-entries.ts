@@ -1,4 +1,5 @@
 import { pluralRu } from "@/core/base/format.ts"
+import { openLink } from "@/core/links/link-safety.ts"
 import { reportTargetForMessage } from "@/social/shared/report-target.ts"
 import { failedParts, type MenuTarget } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
@@ -11,7 +12,7 @@ import { copyableText, STICKER_PREFIX } from "../../shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type MediaMessage } from "../../shared/message.ts"
 import { isMediaMessage } from "../../shared/payload.ts"
 import { isViewOnce } from "../../shared/preview-text.ts"
-import { copy, copyPicture, openLink, pin, remove, save } from "./menu-actions.ts"
+import { copy, copyPicture, pin, remove, save } from "./menu-actions.ts"
 
 export interface MenuEntry {
   icon: string
