@@ -7,6 +7,7 @@ import type { Sealed } from "./common.ts"
 import type { FolderEvents } from "./folders.ts"
 import type { LiveEvents } from "./live.ts"
 import type { MessageEvents } from "./message.ts"
+import type { ModerationEvents } from "./moderation.ts"
 import type { P2pEvents } from "./p2p.ts"
 import type { ScheduledEvents } from "./scheduled.ts"
 import type { StoryEvents } from "./stories.ts"
@@ -19,6 +20,7 @@ export interface SocketEvents
     FolderEvents,
     MessageEvents,
     LiveEvents,
+    ModerationEvents,
     SessionEvents,
     StoryEvents,
     CallEvents,

@@ -165,6 +165,15 @@ export const LiveViewerScreen = lazyScreen(
   () => import("./social/live/live-viewer-screen.tsx").then((m) => m.LiveViewerScreen),
   { overlay: true },
 )
+export const AdultCamCheck = lazyScreen(
+  () => import("./social/live/adult-cam-check.tsx").then((m) => m.AdultCamCheck),
+  {
+    overlay: true,
+  },
+)
+export const StaffKycReview = lazyScreen(() =>
+  import("./social/live/staff-kyc-review.tsx").then((m) => m.StaffKycReview),
+)
 export const SponsoredPost = missing<{ chat: Chat }>()
 
 // Calls.

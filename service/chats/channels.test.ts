@@ -21,7 +21,7 @@ async function openChannel() {
   const { chat } = await ann.call<ChatReply>("POST", "/api/channels", { name: "18+", is_public: true, adult: true })
   const join = () => bob.call<ChatReply>("POST", `/api/channels/${chat.id}/join`, {})
   await expect(join()).rejects.toMatchObject({ code: "ADULT_PENDING" })
-  app.clock.advance(10_000)
+  app.clock.advance(600_000)
   await expect(join()).rejects.toMatchObject({ code: "ADULT_CONFIRM" })
   await bob.call("POST", "/api/profile/adult-confirm")
   await join()

@@ -23,6 +23,7 @@ import { isAdmin, isLocked } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 import { chatFor, messageFor, personOf } from "./chat-views.ts"
 import { addMember, createChat } from "./chats.ts"
+import { startReview } from "./moderation.ts"
 
 const CATEGORIES: ChannelCategory[] = [
   ["news", "Новости"],
@@ -40,8 +41,6 @@ const PHOTO_BYTES = 3 * 1024 * 1024
 const USERNAME = /^[a-z][a-z0-9_]{4,31}$/
 const SUBSCRIPTION_DAYS = 30
 const OWNER_SHARE = 0.7
-/** Until a moderator is played here, a new 18+ channel is let through by itself. */
-const REVIEW_MS = 4000
 
 type Channel = ChatRecord & { channel: ChannelRecord }
 const isChannel = (chat: ChatRecord | undefined): chat is Channel => chat?.channel !== undefined
@@ -107,15 +106,6 @@ export function channels(app: Service) {
     return username
   }
   const categoryOf = (value: unknown) => (CATEGORIES.some(([key]) => key === value) ? String(value) : "")
-  const review = (chat: Channel) => {
-    chat.channel.adult_status = "pending"
-    clock.after(REVIEW_MS, () => {
-      if (store.chats.get(chat.id) !== chat || chat.channel.adult_status !== "pending") return
-      chat.channel.adult_status = "approved"
-      store.chats.put(chat)
-      announceChat(app, chat)
-    })
-  }
 
   http.get("/api/channels/discover", ({ user, query }): DiscoverReply => {
     const found = store.chats.filter(
@@ -149,7 +139,7 @@ export function channels(app: Service) {
       { type: "channel", name: textOf(body.name, "название", 64), about, invite_code, channel },
       [{ user_id: user.id, role: "owner" }],
     ) as Channel
-    if (channel.adult) review(chat)
+    if (channel.adult) startReview(app, chat)
     return keep({ chat, me: store.member(chat.id, user.id)! })
   })
 
@@ -202,7 +192,7 @@ export function channels(app: Service) {
       }
       const isNew = wantsAdult === "true" && chat.channel.adult_status !== "approved"
       chat.channel = next
-      if (isNew) review(chat)
+      if (isNew) startReview(app, chat)
       return keep(entry)
     },
     { limit: PHOTO_BYTES + 64 * 1024 },

@@ -21,7 +21,7 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   await anna.getByRole("switch", { name: "Канал 18+" }).click()
   await button(anna, "Создать канал").click()
   await expect(anna.getByText("отправлен на проверку 18+")).toBeVisible()
-  await service.tell("clock", { advance_ms: 10_000 })
+  await service.tell("clock", { advance_ms: 600_000 })
 
   await anna
     .getByRole("button", { name: /^Ночные истории/ })

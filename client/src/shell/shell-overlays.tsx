@@ -19,6 +19,7 @@ import {
   QrApproveSheet,
   RulesSheet,
   SellerSheet,
+  StaffKycReview,
   StickerPacksHost,
 } from "@/screens.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
@@ -110,6 +111,9 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <ListingSheet open id={listing} onClose={clear({ listing: null })} />
         </Asked>
       )}
+      <Unasked>
+        <StaffKycReview />
+      </Unasked>
       {NeedFundsHost && (
         <Unasked>
           <NeedFundsHost />

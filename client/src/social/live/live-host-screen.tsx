@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
-import { useApp, useAppStore } from "@/core/session/use-app.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, IconBtn, Segments, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
@@ -15,6 +15,7 @@ import { useLivePlayer } from "./live-player.ts"
 import { LivePrivateBar } from "./live-private-bar.tsx"
 import { fmtLiveClock, privateEnd, TRANSPARENT_POSTER, useElapsedSec } from "./live-protocol.ts"
 import { LiveRoom, LiveTop } from "./live-room.tsx"
+import { useFeed } from "./use-feed.ts"
 import { useLiveOverlay } from "./use-live-overlay.ts"
 
 const TITLE_MAX = 120
@@ -32,10 +33,9 @@ export function LiveHostScreen({ chat, onClose }: Props) {
   const app = useAppStore()
   const toast = useToast()
   const [host] = useState(() => createLiveHost({ app, chatId: chat.id, toast }))
-  const { phase, kind, facing, muted, stream, startedAt } = useStore(host)
-  const connected = useApp((state) => state.connected)
+  const { phase, kind, startedAt } = useStore(host)
+  const { facing, muted, preview } = useFeed(host.feed)
   const [title, setTitle] = useState("")
-  const preview = useRef<HTMLVideoElement>(null)
   const overlay = useLiveOverlay(chat.id)
   const elapsed = useElapsedSec(startedAt)
   const isLive = phase === "live"
@@ -44,16 +44,6 @@ export function LiveHostScreen({ chat, onClose }: Props) {
     host.open("video")
     return host.close
   }, [host])
-
-  const wasConnected = useRef(connected)
-  useEffect(() => {
-    if (connected && !wasConnected.current) host.reconnected()
-    wasConnected.current = connected
-  }, [connected, host])
-
-  useEffect(() => {
-    if (preview.current) preview.current.srcObject = stream
-  }, [stream])
 
   const leave = async () => {
     const question = { title: "Завершить трансляцию?", text: "Зрители увидят, что эфир окончен.", danger: true }
@@ -94,7 +84,7 @@ export function LiveHostScreen({ chat, onClose }: Props) {
                 name={muted ? "micOff" : "mic"}
                 title={muted ? "Включить микрофон" : "Выключить микрофон"}
                 className={cls(css.round, muted && css.on)}
-                onClick={host.mute}
+                onClick={host.feed.mute}
               />
               {kind === "video" && (
                 <IconBtn

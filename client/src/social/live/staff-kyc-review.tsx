@@ -1,0 +1,141 @@
+import type { KycDecision, KycReply, KycRequest } from "@contract/moderation.ts"
+import { useEffect, useState } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { api, apiFetch, refreshSession } from "@/core/net/api.ts"
+import { getAccessToken } from "@/core/net/session.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
+import { askText, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import css from "./live.module.css"
+
+/** Identity checks, for the service's staff. Shows nothing until the service opens one here. */
+export function StaffKycReview() {
+  const app = useAppStore()
+  const toast = useToast()
+  const [id, setId] = useState<number | null>(null)
+  const [kyc, setKyc] = useState<KycRequest | null>(null)
+
+  useEffect(
+    () =>
+      app.getState().on("staff:open", (event) => {
+        if (event.kind !== "kyc" || !event.id) return
+        setKyc(null)
+        setId(event.id)
+      }),
+    [app],
+  )
+
+  useEffect(() => {
+    if (id === null) return
+    const gone = new AbortController()
+    api<KycReply>(`/api/cam/admin/kyc/${id}`, { signal: gone.signal }).then(
+      (reply) => setKyc(reply.kyc),
+      (error) => {
+        if (gone.signal.aborted) return
+        toast((error as Error).message, "error")
+        setId(null)
+      },
+    )
+    return () => gone.abort()
+  }, [id, toast])
+
+  const [decide, deciding] = useAction(async (action: KycDecision["action"]) => {
+    const question = { title: "Отклонить", text: "Причина для пользователя", confirmLabel: "Отклонить" }
+    const note = action === "reject" ? await askText({ ...question, required: true, danger: true }) : ""
+    if (note === null || (action === "reject" && !note)) return
+    const body: KycDecision = { action, note }
+    await api(`/api/cam/admin/kyc/${id}/decide`, { method: "POST", body })
+    toast(action === "approve" ? "Одобрено" : "Отклонено", "success")
+    setId(null)
+  })
+
+  if (id === null) return null
+  return (
+    <Sheet open tall title={`Верификация #${id}`} onClose={() => setId(null)}>
+      {!kyc ? (
+        <Spinner size={30} />
+      ) : kyc.open ? (
+        <KycReviewView v={kyc} busy={deciding} onDecide={(action) => void decide(action)} />
+      ) : (
+        <p>
+          Заявка уже решена: <b>{kyc.status}</b>
+          {kyc.decided_by && ` (${kyc.decided_by === "ai" ? "автопроверка" : "проверяющий"})`}.
+        </p>
+      )}
+    </Sheet>
+  )
+}
+
+interface ViewProps {
+  v: KycRequest
+  busy?: boolean
+  onDecide: (action: KycDecision["action"]) => void
+}
+
+function KycReviewView({ v, busy, onDecide }: ViewProps) {
+  const isModel = v.kind === "model"
+  const { doc = [], selfie = [], doc_face } = v.frames
+  const frames = [
+    ...doc.map(({ file }, at) => ({ file, label: `документ ${at + 1}` })),
+    ...selfie.map(({ file }, at) => ({ file, label: `селфи ${at + 1}` })),
+    ...(doc_face ? [{ file: doc_face.file, label: "документ у лица" }] : []),
+  ]
+  return (
+    <div className={css.steps}>
+      {v.username && (
+        <p>
+          @{v.username} {v.display_name} · {isModel ? "модель" : "возраст"} · дата рождения в профиле:{" "}
+          {v.birth_date || "—"}
+          {v.appeal_note && ` · апелляция: ${v.appeal_note}`}
+        </p>
+      )}
+      {v.reasons.length > 0 && <p className={css.warning}>{v.reasons.join("; ")}</p>}
+      <p>
+        {isModel
+          ? "Проверьте: документ настоящий (блики под наклоном, не снимок с экрана), не просрочен, владельцу есть 18, лицо на селфи и у документа — то же, что на фото в документе."
+          : "Проверьте: на селфи один живой человек, по лицу ему точно больше 21."}
+      </p>
+      {frames.length === 0 && <p>Кадры уже удалены по сроку хранения</p>}
+      <div className={css.frames}>
+        {frames.map(({ file, label }) => (
+          <figure key={file}>
+            <KycFrame url={`/api/cam/kyc/${v.id}/frame/${encodeURIComponent(file)}`} label={label} />
+            <figcaption>{label}</figcaption>
+          </figure>
+        ))}
+      </div>
+      <div className={css.presets}>
+        <button type="button" className="btn primary" disabled={busy} onClick={() => onDecide("approve")}>
+          Одобрить
+        </button>
+        <button type="button" className="btn danger" disabled={busy} onClick={() => onDecide("reject")}>
+          Отклонить
+        </button>
+      </div>
+    </div>
+  )
+}
+
+/** Frames are shown to their reviewer alone: an address without the token opens nothing. */
+function KycFrame({ url, label }: { url: string; label: string }) {
+  const [shown, setShown] = useState<string | null>(null)
+  useEffect(() => {
+    const gone = new AbortController()
+    let held: string | undefined
+    const load = async () => {
+      const token = getAccessToken() ?? (await refreshSession())
+      const response = await apiFetch(url, { headers: { Authorization: `Bearer ${token}` }, signal: gone.signal })
+      if (!response.ok) return
+      const blob = await response.blob()
+      if (gone.signal.aborted) return
+      held = URL.createObjectURL(blob)
+      setShown(held)
+    }
+    load().catch(() => {})
+    return () => {
+      gone.abort()
+      if (held) URL.revokeObjectURL(held)
+      setShown(null)
+    }
+  }, [url])
+  return shown ? <img src={shown} alt={label} /> : <Spinner size={18} />
+}
