@@ -1,4 +1,5 @@
 import type { SessionEvents } from "./auth.ts"
+import type { BotEvents } from "./bots.ts"
 import type { BroadcastEvents } from "./broadcasts.ts"
 import type { CallEvents } from "./calls.ts"
 import type { CommentEvents } from "./channels.ts"
@@ -14,7 +15,8 @@ import type { StoryEvents } from "./stories.ts"
 
 /** What the service sends on the socket, by event name. Each family declares its own in its file. */
 export interface SocketEvents
-  extends BroadcastEvents,
+  extends BotEvents,
+    BroadcastEvents,
     ChatEvents,
     CommentEvents,
     FolderEvents,

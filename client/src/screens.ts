@@ -165,6 +165,10 @@ export const LiveViewerScreen = lazyScreen(
   () => import("./social/live/live-viewer-screen.tsx").then((m) => m.LiveViewerScreen),
   { overlay: true },
 )
+export const WebAppHost = lazyScreen(
+  () => import("./conversation/screen/bots/web-app-host.tsx").then((m) => m.WebAppHost),
+  { overlay: true },
+)
 export const AdultCamCheck = lazyScreen(
   () => import("./social/live/adult-cam-check.tsx").then((m) => m.AdultCamCheck),
   {

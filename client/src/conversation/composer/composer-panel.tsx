@@ -14,6 +14,7 @@ import { EmojiPanel } from "../stickers/emoji-panel.tsx"
 import { AccessPicker } from "./access-picker.tsx"
 import { AttachButton, BotPhotoButton } from "./attach-menu.tsx"
 import { AttachmentStrip } from "./attachment-strip.tsx"
+import { BotKeyboard, BotKeyboardToggle, BotMenu, useBotKeyboard } from "./bot-keyboard.tsx"
 import css from "./composer-panel.module.css"
 import { useAttachments, useComposer, useRecorder } from "./composer-state.ts"
 import { RecordButton, RecordingBar, useKeptRecording } from "./recording-bar.tsx"
@@ -34,6 +35,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
   const hasFiles = useAttachments(({ items }) => items.length > 0)
   const isRecording = useRecorder(({ recording }) => recording !== null)
   const [emojiOpen, setEmojiOpen] = useState(false)
+  const bot = useBotKeyboard()
   useEffect(() => composer.start(), [composer])
   useEffect(() => recorder.start(), [recorder])
   useEffect(() => {
@@ -64,8 +66,16 @@ export const ComposerPanel = memo(function ComposerPanel() {
       <TextPickBar />
       <UploadStrip />
       <form className={css.row} onSubmit={onSubmit}>
-        {isBot ? <BotPhotoButton /> : !editing && <AttachButton />}
-        <MessageField onFocus={() => setEmojiOpen(false)} />
+        {isBot ? (
+          <>
+            <BotMenu />
+            <BotPhotoButton />
+          </>
+        ) : (
+          !editing && <AttachButton />
+        )}
+        <MessageField onFocus={() => setEmojiOpen(false)} hint={bot.keyboard?.placeholder} />
+        <BotKeyboardToggle {...bot} />
         {!isBot && (
           <IconBtn
             name={emojiOpen ? "keyboard" : "smile"}
@@ -79,6 +89,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
       {emojiOpen && !isBot && !isRecording && (
         <EmojiPanel onEmoji={composer.insertEmoji} onSticker={editing || hasFiles ? undefined : onSticker} />
       )}
+      {!isRecording && <BotKeyboard {...bot} />}
       <RoundVideo />
     </div>
   )
@@ -111,14 +122,15 @@ function TypingLine() {
   )
 }
 
-function placeholderOf(flags: ChatFlags, isSlow: boolean): string {
+/** `hint`: a bot's. */
+function placeholderOf(flags: ChatFlags, isSlow: boolean, hint?: string): string {
   if (flags.moderationFace) return "Сообщение модератору"
-  if (flags.isBot && !flags.adminFace) return "Напишите боту…"
+  if (flags.isBot && !flags.adminFace) return hint || "Напишите боту…"
   if (flags.isChannel) return "Новый пост"
   return isSlow && !flags.isAdmin ? "Медленный режим — пишите реже" : "Сообщение"
 }
 
-function MessageField({ onFocus }: { onFocus: () => void }) {
+function MessageField({ onFocus, hint }: { onFocus: () => void; hint?: string }) {
   const { composer, attachments } = useOpenScreen()
   const text = useComposer((state) => state.text)
   const hasFiles = useAttachments(({ items }) => items.length > 0)
@@ -159,7 +171,7 @@ function MessageField({ onFocus }: { onFocus: () => void }) {
         onKeyDown={handleComposerKey}
         onFocus={onFocus}
         onPaste={onPaste}
-        placeholder={hasFiles ? (flags.isChannel ? "Текст поста…" : "Подпись…") : placeholderOf(flags, isSlow)}
+        placeholder={hasFiles ? (flags.isChannel ? "Текст поста…" : "Подпись…") : placeholderOf(flags, isSlow, hint)}
         aria-label="Сообщение"
         enterKeyHint={isPhone ? "enter" : "send"}
       />

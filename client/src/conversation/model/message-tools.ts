@@ -40,6 +40,10 @@ export interface ToolsState {
   bursts: Burst[]
   /** Photos and videos in the whole window. */
   viewer: MediaBox | null
+  /** A bot's page. */
+  webApp: { url: string; title?: string } | null
+  /** The 18+ channel whose owner shows themselves. */
+  cameraCheck: number | null
   /** The messages that are chosen for a common action, by id; null while nothing is being chosen. */
   selected: Selected | null
   /** The person chooses when to be reminded of it. */
@@ -99,6 +103,8 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
     walk: null,
     bursts: [],
     viewer: null,
+    webApp: null,
+    cameraCheck: null,
     selected: null,
     search: null,
     reminding: null,

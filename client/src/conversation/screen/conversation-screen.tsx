@@ -15,6 +15,7 @@ import type { MediaBox } from "../shared/media-box.ts"
 import { PeerKeyBanner } from "./banners/peer-key-banner.tsx"
 import { ScamBanner } from "./banners/scam-banner.tsx"
 import { WalkStrip } from "./banners/walk-strip.tsx"
+import { BotLayer } from "./bots/bot-layer.tsx"
 import { ChatSheets, type OpenSheet } from "./chat-sheets.tsx"
 import css from "./conversation-screen.module.css"
 import { FooterBar, useHasComposer } from "./footer-bar.tsx"
@@ -102,6 +103,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
       <ForwardSheet />
       <Report />
       <OpenComments />
+      <BotLayer />
       <ChatSheets sheet={sheet} calls={calls} isLive={live !== null} onOpen={setSheet} onLeft={onBack} />
     </OpenScreenContext>
   )

@@ -1,5 +1,6 @@
 import { useMemo } from "react"
 import { REVIEW_MODE } from "@/core/base/config.ts"
+import { pressBotButton } from "../../model/bot-actions.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
 import { toggleSelected } from "../../model/selection.ts"
 import { toggleTranslation } from "../../model/translations.ts"
@@ -28,6 +29,7 @@ export function useRowActions(): RowActions {
       onRemove: tools.dropFailed,
       onHideTranslation: (message) => void toggleTranslation(screen, message),
       onUnlock: (message) => void unlockPost(screen, message),
+      onBotButton: (button, message) => pressBotButton(screen, button, message),
       onSubscribe: () => void subscribeHere(screen),
       onComments: hasComments ? (post) => tools.setState({ commenting: post }) : undefined,
     }

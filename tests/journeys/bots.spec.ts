@@ -1,0 +1,80 @@
+import type { Page } from "playwright/test"
+import { expect, test } from "../harness/page.ts"
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
+
+const APP = `<!doctype html><h1>Заказ</h1><script>
+  const tell = (eventType, eventData = {}) => parent.postMessage(JSON.stringify({ eventType, eventData }), "*")
+  const user = JSON.parse(new URLSearchParams(new URLSearchParams(location.hash.slice(1)).get("tgWebAppData")).get("user"))
+  document.querySelector("h1").textContent = "Заказ для " + user.first_name
+  addEventListener("message", ({ data }) => {
+    const { eventType, eventData } = JSON.parse(data)
+    if (eventType === "main_button_pressed") {
+      const buttons = [{ id: "yes", type: "destructive", text: "Да, без сахара" }, { id: "no", type: "cancel" }]
+      tell("web_app_open_popup", { title: "Точно?", message: "Сахара не будет", buttons })
+    }
+    if (eventType === "popup_closed" && eventData.button_id === "yes") tell("web_app_data_send", { data: "без сахара" })
+  })
+  tell("web_app_ready")
+  tell("web_app_setup_main_button", { is_visible: true, text: "Заказать" })
+</script>`
+
+test("a bot offers keys, sells something once, and opens its maker's page", async ({ person }) => {
+  const { page } = await person("Анна")
+  await page.getByRole("textbox", { name: "Поиск" }).fill("cafe_bot")
+  await button(page, /Кофейня/).click()
+  await expect(page.getByText("Что вам сварить?")).toBeVisible()
+  await button(page, "Меню").click()
+  await page.getByRole("menuitem", { name: /menu/ }).click()
+  await page.getByRole("group", { name: "Кнопки бота" }).getByRole("button", { name: "Меню" }).click()
+  await expect(page.getByText("Капучино, 300 мл")).toBeVisible()
+  await button(page, "Где вы?").click()
+  await button(page, "Понятно").click()
+
+  // Paid, and the answer is lost: pressed again it costs nothing more.
+  const callback = "**/api/bots/callback"
+  await page.route(callback, async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  const pay = async () => {
+    await button(page, "Оплатить 3 USDT VLM").click()
+    const dialog = page.getByRole("dialog", { name: "Оплатить счёт с баланса?" })
+    await expect(dialog).toContainText("с баланса спишется 3 USDT VLM")
+    await dialog.getByRole("button", { name: "Оплатить" }).click()
+  }
+  await pay()
+  await expect(page.getByText("Спасибо! Уже варим.")).toBeVisible()
+  await page.unroute(callback)
+  await pay()
+  await expect(page.getByText("Оплачено с баланса")).toBeVisible()
+  await expect(page.getByText("Спасибо! Уже варим.")).toHaveCount(1)
+
+  await page.route("https://bot.test/**", (route) =>
+    route.fulfill({ contentType: "text/html; charset=utf-8", body: APP }),
+  )
+  await page.getByRole("textbox", { name: "Сообщение" }).fill("приложение https://bot.test/order")
+  await button(page, "Отправить").click()
+  await button(page, "Открыть приложение").click()
+  await expect(page.frameLocator("iframe").getByText("Заказ для Анна")).toBeVisible()
+  await button(page, "Заказать").click()
+  await button(page, "Да, без сахара").click()
+  await expect(page.getByText("Получено: без сахара")).toBeVisible()
+})
+
+test("the owner of an 18+ channel shows themselves, and it is published", async ({ person }) => {
+  const { page } = await person("Анна")
+  await button(page, "Новый чат").click()
+  await page.getByRole("dialog", { name: "Создать" }).getByText("Канал", { exact: true }).click()
+  await page.getByLabel("Название").fill("Ночной эфир")
+  await page.getByRole("switch", { name: "Канал 18+" }).click()
+  await button(page, "Создать канал").click()
+  await button(page, "Назад").click()
+  await button(page, /Модерация Vellomirk/).click()
+  await button(page, "Включить камеру").click()
+  const sheet = page.getByRole("dialog", { name: "Камера для проверки" })
+  await sheet.getByRole("button", { name: "Включить камеру" }).click()
+  await expect(page.getByText("Модератор смотрит")).toBeVisible()
+  await expect(page.getByText("Проверка завершена — камера выключена")).toBeVisible()
+  await expect(page.getByText("проверен и опубликован")).toBeVisible()
+})
