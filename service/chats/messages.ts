@@ -29,7 +29,8 @@ import { checkSize, finishedUpload, largestForm } from "./uploads.ts"
 
 const PAGE = 60
 
-const kindOf = (mime: string) => /^(image|video)\//.exec(mime)?.[1] ?? "file"
+const KINDS: Record<string, string> = { image: "image", video: "video", audio: "voice" }
+const kindOf = (mime: string) => KINDS[mime.split("/")[0]!] ?? "file"
 
 export function messages(app: Service) {
   const { http, clock, state } = app

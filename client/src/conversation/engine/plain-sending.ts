@@ -43,7 +43,9 @@ export function createPlainSending(chat: OpenChat, { track }: Uploads) {
         }
         const form = new FormData()
         for (const [name, value] of Object.entries(formFields(fields))) form.set(name, value)
-        form.set("file", media.blob, media.name || file.name || "photo.jpg")
+        // A picture that can't be opened here would be shown to everybody as a broken one.
+        const isNoPicture = media.kind === "file" && type === "channel" && file.type.startsWith("image/")
+        form.set("file", isNoPicture ? new Blob([media.blob]) : media.blob, media.name || file.name || "photo.jpg")
         await post({
           formData: form,
           signal,

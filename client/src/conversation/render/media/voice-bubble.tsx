@@ -50,7 +50,7 @@ export function VoiceBubble(props: Props) {
   /** Where the finger is on the bar. */
   const [pulled, setPulled] = useState<number | null>(null)
   const shown = pulled ?? played
-  const seconds = shown > 0 ? player.timeAt(shown) : (payload.duration_ms ?? 0) / 1000
+  const seconds = shown > 0 ? player.timeAt(shown) : player.length
 
   const transcript = useTranscript(id)
   const [transcribe] = useAction(() => transcribeMessage(msg, chatKey))

@@ -41,6 +41,7 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
   const [isBegun, setBegun] = useState(false)
   const [played, setPlayed] = useState(0)
   const [rate, setRate] = useState(storedRate)
+  const [length, setLength] = useState(() => (payload.duration_ms ?? 0) / 1000)
   const measuring = useRef(false)
   const hold = useCallback((audio: HTMLAudioElement) => {
     element.current = audio
@@ -70,6 +71,8 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
     /** 0 to 1 */
     played,
     rate,
+    /** Seconds. What is posted in a channel doesn't tell it: then it is known with the file. */
+    length,
     toggle: () => (isPlaying ? element.current?.pause() : play()),
     seek(share: number) {
       const audio = element.current
@@ -89,6 +92,8 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
     audio: {
       ref: hold,
       preload: PRELOAD,
+      onDurationChange: ({ currentTarget: audio }: AudioEvent) =>
+        payload.duration_ms || setLength(lengthOf(audio, payload)),
       onLoadedMetadata({ currentTarget: audio }: AudioEvent) {
         measuring.current = !Number.isFinite(audio.duration)
         if (measuring.current) audio.currentTime = PAST_ANY_END
