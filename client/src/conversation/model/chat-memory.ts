@@ -1,12 +1,24 @@
 import { onAccountWipe } from "@/core/base/wipe.ts"
 
-/** For what outlives the screen of its chat, until the page goes. `drop` gives back what a value holds. */
-export function chatMemory<T>(create: () => T, drop?: (value: T) => void): (chatId: number) => T {
+interface Options<T> {
+  /** Gives back what a value holds. */
+  drop?: (value: T) => void
+  /** Something would be lost with the page: the browser asks first. */
+  isUnsent?: (value: T) => boolean
+}
+
+/** For what outlives the screen of its chat, until the page goes. */
+export function chatMemory<T>(create: () => T, { drop, isUnsent }: Options<T> = {}): (chatId: number) => T {
   const values = new Map<number, T>()
   onAccountWipe(() => {
     if (drop) for (const value of values.values()) drop(value)
     values.clear()
   })
+  if (isUnsent) {
+    globalThis.addEventListener?.("beforeunload", (event) => {
+      if ([...values.values()].some(isUnsent)) event.preventDefault()
+    })
+  }
   return (chatId) => {
     const value = values.get(chatId) ?? create()
     values.set(chatId, value)

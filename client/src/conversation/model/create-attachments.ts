@@ -80,8 +80,16 @@ export function albumPlaces(count: number): Pick<SendOptions, "album" | "album_i
 }
 
 const memory = chatMemory(
-  () => ({ store: createStore<PendingAttachments>(() => ({ items: [], once: false })), effect: oneEffect() }),
-  ({ store }) => store.getState().items.forEach(release),
+  () => ({
+    store: createStore<PendingAttachments>(() => ({ items: [], once: false })),
+    effect: oneEffect(),
+    /** On their way to a bot or a channel. */
+    posted: new Set<Part[]>(),
+  }),
+  {
+    drop: ({ store }) => store.getState().items.forEach(release),
+    isUnsent: ({ store, posted }) => store.getState().items.length > 0 || posted.size > 0,
+  },
 )
 
 type Around = Pick<OpenScreen, "chat" | "flags" | "conversation" | "composer" | "toast"> & { followBottom: () => void }
@@ -89,7 +97,7 @@ type Around = Pick<OpenScreen, "chat" | "flags" | "conversation" | "composer" | 
 /** The photos, videos and files that go out of the message field. */
 export function createAttachments(screen: Around): Attachments {
   const { chat, flags, conversation, composer, toast, followBottom } = screen
-  const { store, effect } = memory(conversation.chatId)
+  const { store, effect, posted } = memory(conversation.chatId)
   const { getState: get, setState: set } = store
 
   let makingPosters = false
@@ -131,6 +139,7 @@ export function createAttachments(screen: Around): Attachments {
 
   /** Bots and channels have no outbox: what doesn't arrive comes back. */
   const sendPlain = async (parts: Part[], words?: Words) => {
+    posted.add(parts)
     let unspent = words
     const { access } = words ?? {}
     for (const [index, { item, options }] of parts.entries()) {
@@ -154,6 +163,7 @@ export function createAttachments(screen: Around): Attachments {
         break
       }
     }
+    posted.delete(parts)
     if (unspent) composer.giveBackWords(unspent)
   }
 

@@ -78,7 +78,9 @@ export interface Recorder extends StoreApi<RecorderState> {
 }
 
 const REST = { left: 0, up: 0 }
-const memory = chatMemory(() => ({ kept: createStore<Recorded[]>(() => []), effect: oneEffect() }))
+const memory = chatMemory(() => ({ kept: createStore<Recorded[]>(() => []), effect: oneEffect() }), {
+  isUnsent: ({ kept }) => kept.getState().length > 0,
+})
 
 type Around = Pick<OpenScreen, "chat" | "conversation" | "composer" | "toast"> & { followBottom: () => void }
 
