@@ -1,10 +1,11 @@
 import { type ClipboardEvent, type FormEvent, type KeyboardEvent, memo, useEffect, useRef, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
-import { Icon, IconBtn } from "@/core/ui/kit.ts"
+import { askText, Icon, IconBtn } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import type { ChatFlags } from "../model/chat-flags.ts"
+import { type MarkdownMark, markOfKey } from "../model/marks.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import { sendLater } from "../model/send-later.ts"
 import { canInChat } from "../shared/chat-rights.ts"
@@ -23,6 +24,8 @@ import { RoundVideoRecorder } from "./round-video-recorder.tsx"
 import { ScheduledStrip } from "./scheduled-strip.tsx"
 import { SendLaterSheet } from "./send-later-sheet.tsx"
 import { TextPickBar } from "./text-pick-bar.tsx"
+import { TextTools } from "./text-tools.tsx"
+import { TypedLink } from "./typed-link.tsx"
 import { UploadStrip } from "./upload-strip.tsx"
 
 /** There Enter makes a new line: the keyboard has no other key for it. */
@@ -62,7 +65,9 @@ export const ComposerPanel = memo(function ComposerPanel() {
       <ScheduledStrip />
       <AccessPicker />
       <AttachmentStrip />
+      <TypedLink />
       <ReplyStrip />
+      <TextTools />
       <TextPickBar />
       <UploadStrip />
       <form className={css.row} onSubmit={onSubmit}>
@@ -137,9 +142,26 @@ function MessageField({ onFocus, hint }: { onFocus: () => void; hint?: string })
   const flags = useChatFlags()
   const isSlow = useChat(({ type, slow_sec }) => type === "group" && Boolean(slow_sec))
 
-  const handleComposerKey = (event: KeyboardEvent) => {
+  const askForLink = async (mark: MarkdownMark) => {
+    const url = await askText({ title: "Ссылка", initial: "https://", confirmLabel: "Вставить" })
+    if (url && url !== "https://") composer.mark(mark, url)
+  }
+  const handleComposerKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     // Enter takes over what an input method suggests; Safari ends the composition before the key (229).
     if (event.nativeEvent.isComposing || event.keyCode === 229) return
+    const mark = flags.isBot ? undefined : markOfKey(event.nativeEvent)
+    const { selectionStart, selectionEnd } = event.currentTarget
+    if (mark && (!mark.mark || selectionStart < selectionEnd)) {
+      event.preventDefault()
+      return void (mark.mark ? composer.mark(mark) : askForLink(mark))
+    }
+    if ((event.key === "Enter" || event.key === "Tab") && !event.shiftKey) {
+      const [first] = composer.mentionsAt(text, selectionEnd)
+      if (first) {
+        event.preventDefault()
+        return composer.mention(first)
+      }
+    }
     if (event.key === "Enter" && !event.shiftKey && !isPhone) {
       event.preventDefault()
       attachments.submit()

@@ -28,7 +28,16 @@ import {
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import type { NextAccess } from "../shared/next-access.ts"
 import { previewText } from "../shared/preview-text.ts"
-import { mentionIds } from "./mentions.ts"
+import { createLinkPreview, type TypedLink } from "./create-link-preview.ts"
+import { applyMark, type MarkdownMark, type Marked } from "./marks.ts"
+import {
+  MENTION_ALL_ENTRY,
+  type Mentioned,
+  mentionIds,
+  mentionQuery,
+  mentionSuggestions,
+  mentionsAll,
+} from "./mentions.ts"
 import { slowModeLeft } from "./slow-mode.ts"
 
 const TYPING_STOP_MS = 1500
@@ -44,7 +53,7 @@ export interface ComposerState {
 }
 
 /** What goes out with a file. */
-export type Words = Pick<SendOptions, "replyToId" | "replyPreview" | "mentions" | "access"> & {
+export type Words = Pick<SendOptions, "replyToId" | "replyPreview" | "mentions" | "mentionAll" | "access"> & {
   caption: string
   sendId: string
 }
@@ -56,6 +65,14 @@ export interface Composer extends StoreApi<ComposerState> {
   changeComposerText(text: string): void
   /** Puts it in place of the field's selection. */
   insertEmoji(emoji: string): void
+  /** Marks what is selected, or takes the mark away. A link needs no selection. */
+  mark(mark: MarkdownMark, url?: string): void
+  /** Whom the name typed before the caret may mean. */
+  mentionsAt(text: string, caret: number): Mentioned[]
+  /** Puts the @name in place of what is typed of it. */
+  mention(user: Mentioned): void
+  /** The card of the typed address. */
+  link: TypedLink
   submitComposer(options?: { silent?: boolean }): void
   sendSticker(id: string): void
   /** The reply part of what is sent. */
@@ -104,6 +121,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   let key: string | null = null
   /** The reply that the draft was written to; its message may still be on its way. */
   let draftReply: number | null = null
+  const link = createLinkPreview()
   let typing: ReturnType<typeof setTimeout> | undefined
   let focusing: ReturnType<typeof setTimeout> | undefined
 
@@ -212,18 +230,21 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     }
   }
 
+  const otherMembers = () => {
+    const me = app.getState().user.id
+    return (chat().members ?? []).filter(({ id, is_bot }) => id !== me && !is_bot)
+  }
   /** The server can't read who is meant. */
   const mentionsFor = (text: string, replyTarget: ChatMessage | null) => {
-    const { type, members = [] } = chat()
-    if (type !== "group") return undefined
+    if (chat().type !== "group") return {}
     const me = app.getState().user.id
-    const ids = mentionIds(
-      text,
-      members.filter(({ id, is_bot }) => id !== me && !is_bot),
-    )
+    const ids = mentionIds(text, otherMembers())
     const answered = replyTarget?.sender_id
     if (answered && answered !== me && !ids.includes(answered)) ids.push(answered)
-    return ids.length > 0 ? ids : undefined
+    return {
+      mentions: ids.length > 0 ? ids : undefined,
+      mentionAll: (isChatAdmin(chat()) && mentionsAll(text)) || undefined,
+    }
   }
 
   const replyOptions: Composer["replyOptions"] = () => {
@@ -241,7 +262,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
 
   const readWords = () => {
     const { text, replyTarget } = get()
-    return { ...replyOptions(), caption: text.trim(), mentions: mentionsFor(text, replyTarget) }
+    return { ...replyOptions(), caption: text.trim(), ...mentionsFor(text, replyTarget) }
   }
 
   const takePostAccess = () => {
@@ -260,6 +281,27 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   const changeComposerText = (text: string) => {
     change({ text })
     markTyping()
+  }
+
+  /** The selection shows once the field has the new text. */
+  const write = ({ text, start, end }: Marked) => {
+    changeComposerText(text)
+    requestAnimationFrame(() => {
+      focus()
+      field.current?.setSelectionRange(start, end)
+    })
+  }
+  /** The field's own text and selection. */
+  const written = (): Marked => {
+    const { text } = get()
+    const { selectionStart: start = text.length, selectionEnd: end = text.length } = field.current ?? {}
+    return { text, start, end }
+  }
+  const mentionsAt: Composer["mentionsAt"] = (text, caret) => {
+    const typed = chat().type === "group" && !get().edited && mentionQuery(text, caret)
+    if (!typed) return []
+    const isAll = isChatAdmin(chat()) && ["все", "all"].some((word) => word.startsWith(typed.query))
+    return [...(isAll ? [MENTION_ALL_ENTRY] : []), ...mentionSuggestions(otherMembers(), typed.query)]
   }
 
   const follow = (state: ConversationState, old: ConversationState) => {
@@ -282,6 +324,21 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     takePostAccess,
     checkSlowMode,
     focusSoon,
+    link,
+    mentionsAt,
+
+    mark(mark, url) {
+      const marked = written()
+      if (marked.start < marked.end || !mark.mark) write(applyMark(marked, mark, url))
+    },
+
+    mention({ username }) {
+      const { text, end } = written()
+      const typed = mentionQuery(text, end)
+      if (!typed) return
+      const before = `${text.slice(0, typed.from)}@${username} `
+      write({ text: before + text.slice(end), start: before.length, end: before.length })
+    },
 
     takeWords() {
       const words = { ...readWords(), access: takePostAccess(), sendId: newSendId() }
@@ -344,7 +401,8 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       } else {
         followBottom()
         const access = takePostAccess()
-        const options = { ...replyOptions(), mentions: mentionsFor(text, replyTarget), silent, access, sendId }
+        const preview = link.take(text)
+        const options = { ...replyOptions(), ...mentionsFor(text, replyTarget), silent, access, preview, sendId }
         const after = lastServerId(conversation.getState().messages) ?? 0
         const unsent = { key: sendId, text, reply: options.replyToId, after, access }
         void hand(unsent, () => conversation.sendText(text, options))

@@ -15,7 +15,7 @@ export async function sendLater(screen: OpenScreen, date: Date): Promise<void> {
     throw new Error("Фото и видео на один просмотр отправляются сразу — выключите «1», чтобы отложить")
   }
   const effect = effects(chatId)
-  const { caption, mentions, ...reply } = composer.readWords()
+  const { caption, mentions, mentionAll, ...reply } = composer.readWords()
   const clearField = () => {
     // The person may have gone on writing meanwhile.
     if (composer.readWords().caption === caption) composer.dropWords(composer.takeWords())
@@ -23,13 +23,14 @@ export async function sendLater(screen: OpenScreen, date: Date): Promise<void> {
 
   let scheduled: ScheduledMessage | undefined
   if (items.length === 0) {
+    const preview = composer.link.cardFor(caption)
     scheduled = await effect([caption, reply.replyToId], (sendId) =>
-      conversation.scheduleText(caption, date, { ...reply, mentions, sendId }),
+      conversation.scheduleText(caption, date, { ...reply, mentions, mentionAll, preview, sendId }),
     )
     clearField()
   }
   for (const [index, { id, file }] of items.entries()) {
-    const words = index === 0 ? { caption, mentions } : {}
+    const words = index === 0 ? { caption, mentions, mentionAll } : {}
     scheduled = await effect([id, words], (sendId) =>
       conversation.scheduleFile(file, date, { ...reply, ...words, sendId }),
     )

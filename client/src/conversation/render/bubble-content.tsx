@@ -11,6 +11,7 @@ import { parseStickerText } from "../stickers/sticker-text.ts"
 import css from "./bubble-content.module.css"
 import { ContactCard } from "./cards/contact-card.tsx"
 import { GiveawayCard } from "./cards/giveaway-card.tsx"
+import { LinkPreviewCard } from "./cards/link-preview-card.tsx"
 import { LiveLocationCard } from "./cards/live-location-card.tsx"
 import { LocationCard } from "./cards/location-card.tsx"
 import { LockedPostCard } from "./cards/locked-post-card.tsx"
@@ -51,6 +52,7 @@ export function BubbleContent(props: ContentProps) {
     return (
       <div className={css.text}>
         {written}
+        {payload.t === "text" && payload.preview && <LinkPreviewCard preview={payload.preview} text={text} />}
         {end}
       </div>
     )

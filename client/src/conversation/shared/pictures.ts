@@ -130,12 +130,12 @@ export async function compressPhoto(file: File, options: PictureOptions = {}): P
 }
 
 /** A tiny picture as a data URL, or null. */
-export async function makeImageThumb(file: Blob, side = 24): Promise<string | null> {
+export async function makeImageThumb(file: Blob, side = 24, quality = 0.5): Promise<string | null> {
   try {
     const bitmap = await loadBitmap(file)
     try {
       const { width, height } = fitInto(bitmap.width, bitmap.height, side)
-      return fillBehind(drawScaled(bitmap.source, width, height)).toDataURL("image/jpeg", 0.5)
+      return fillBehind(drawScaled(bitmap.source, width, height)).toDataURL("image/jpeg", quality)
     } finally {
       bitmap.release()
     }

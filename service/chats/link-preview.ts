@@ -1,0 +1,13 @@
+import { badInput } from "../base/failure.ts"
+import type { Service } from "../base/service.ts"
+
+const PICTURE = "data:image/gif;base64,R0lGODlhAQABAIAAAC+0VwAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw=="
+
+/** No page is ever asked: the card tells only what stands in the address. */
+export function linkPreview(app: Service) {
+  app.http.get("/api/link-preview", ({ query }) => {
+    if (!URL.canParse(query.url ?? "")) throw badInput("Это не адрес")
+    const { hostname: site, pathname } = new URL(query.url!)
+    return { site, title: `Страница ${site}`, description: `Здесь стояло бы описание ${pathname}`, image: PICTURE }
+  })
+}

@@ -1,0 +1,38 @@
+import type { Page } from "playwright/test"
+import { expect, test } from "../harness/page.ts"
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
+
+test("marks what is selected, means members by name, and sends the card of a link along", async ({ person }) => {
+  const [anna, boris] = [await person("Анна", "desktop"), await person("Борис")]
+  const { page } = anna
+  const headers = { Authorization: `Bearer ${anna.tokens.access_token}` }
+  await page.request.post("/api/contacts", { headers, data: { username: boris.user.username } })
+  await button(page, "Новый чат").click()
+  await page.getByRole("dialog").getByText("Группа", { exact: true }).click()
+  await page.getByRole("button", { name: "Борис" }).click()
+  await page.getByLabel("Название группы").fill("Поход")
+  await button(page, /^Создать/).click()
+
+  const field = page.getByRole("textbox", { name: "Сообщение" })
+  await field.fill("важно")
+  await field.selectText()
+  await page.getByRole("toolbar", { name: "Оформление" }).getByRole("button", { name: "Жирный" }).click()
+  await expect(field).toHaveValue("**важно**")
+  await field.press("End")
+  await field.pressSequentially(" @бор")
+  await expect(page.getByRole("option", { name: /Борис/ })).toBeVisible()
+  await field.press("Enter")
+  await expect(field).toHaveValue(`**важно** @${boris.user.username} `)
+  await field.pressSequentially("https://example.com/map.")
+  await expect(page.getByText("Страница example.com")).toBeVisible()
+  await field.press("Enter")
+
+  await boris.page.getByRole("button", { name: /Поход/ }).click()
+  const log = boris.page.getByRole("log")
+  await expect(log.locator("b, strong").filter({ hasText: "важно" })).toBeVisible()
+  await expect(log.getByRole("link", { name: /Страница example.com/ })).toHaveAttribute(
+    "href",
+    "https://example.com/map",
+  )
+})
