@@ -45,7 +45,7 @@ test("a new user finds somebody by name, adds others by @name and makes a group 
     await button(anna, "Добавить контакт по @имени").click()
     await anna.getByLabel("@имя пользователя").fill(username)
     await anna.getByLabel("Как записать").fill(alias)
-    await button(anna, "Добавить").click()
+    await anna.getByRole("dialog", { name: "Новый контакт" }).getByRole("button", { name: "Добавить" }).click()
   }
   await add("@nobody_here")
   await expect(anna.getByText("Такого @имени нет")).toBeVisible()
