@@ -1,4 +1,4 @@
-import type { Chat, ChatCreatedReply } from "@contract/chat.ts"
+import type { Chat, ChatCreatedReply, GroupLogReply } from "@contract/chat.ts"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { openTestApp, type Person, seal } from "../../tests/harness/service.ts"
 
@@ -194,4 +194,34 @@ test("a block stops whatever would reach the other one, on both sides", async ()
   await expect(direct(anna, other)).rejects.toEqual(refused(403))
   await boris.call("DELETE", `/api/users/${anna.id}/block`)
   await anna.say(chat)
+})
+
+test("the log tells administrators for 30 days what was really changed, and by whom", async () => {
+  const [owner, admin, member] = people(3) as [Person, Person, Person]
+  const chat = await group(owner, admin, member)
+  const path = `/api/groups/${chat.id}`
+  const log = (who: Person, query = "") => who.call<GroupLogReply>("GET", `${path}/log${query}`)
+  const lines = async () => (await log(owner)).entries.map(({ actor, text }) => `${actor?.display_name} ${text}`)
+  await owner.call("POST", `${path}/role`, { user_id: admin.id, role: "admin" })
+  // The form sends the name too; the second time nothing changes at all.
+  for (let i = 0; i < 2; i++) await admin.call("PATCH", path, { name: chat.name, about: "О группе" })
+  for (const by of [member, admin]) await by.call("DELETE", `/api/messages/${(await member.say(chat)).id}`)
+  await admin.call("DELETE", `${path}/members/${member.id}`)
+  const [a, m] = [admin.user.display_name, member.user.display_name]
+  expect(await lines()).toEqual([
+    `${a} удалил(а) из группы: ${m}`,
+    `${a} удалил(а) сообщение участника: ${m}`,
+    `${a} изменил(а) описание`,
+    `${owner.user.display_name} назначил(а) администратором: ${a}`,
+  ])
+  await owner.call("POST", `${path}/role`, { user_id: admin.id, role: "member" })
+  await expect(log(admin)).rejects.toEqual(refused(403))
+
+  for (let i = 0; i < 50; i++) await owner.call("PATCH", path, { topics: i % 2 === 0 })
+  const page = await log(owner)
+  expect([page.entries.length, page.more]).toEqual([50, true])
+  const rest = await log(owner, `?before=${page.entries.at(-1)!.id}`)
+  expect([rest.entries.length, rest.more]).toEqual([5, false])
+  service.app.clock.advance(31 * 24 * 3600_000)
+  expect(await lines()).toEqual([])
 })

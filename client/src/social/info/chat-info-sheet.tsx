@@ -19,13 +19,14 @@ import profile from "../profile.module.css"
 import { reportTargetForChat } from "../shared/report-target.ts"
 import { GroupPart } from "./group-part.tsx"
 import css from "./info.module.css"
+import { MediaGallery } from "./media-gallery.tsx"
 import { SafetyCode } from "./safety-code.tsx"
 
 const isExchange = ({ peer }: Chat) => peer?.username === EXCHANGE_BOT.botUsername
 
 /** Who or what is behind a chat: a person, a bot, a group or one's own saved messages. */
 export function ChatInfoSheet(props: ChatInfoProps) {
-  const { chat, onClose, onLeft, messages } = props
+  const { chat, onClose, onLeft, messages, chatKey, onOpenMedia, onJump } = props
   const { type, saved, peer, reportable } = chat
   const myId = useApp((app) => app.user.id)
   const [reporting, setReporting] = useState(false)
@@ -37,6 +38,16 @@ export function ChatInfoSheet(props: ChatInfoProps) {
       <Sheet open tall title={isGroup ? "Группа" : isBot ? "Бот" : "Контакт"} onClose={onClose}>
         <Head chat={chat} />
         <QuickButtons {...props} />
+        <MediaGallery
+          chatId={chat.id}
+          messages={messages}
+          chatKey={chatKey}
+          onOpenMedia={onOpenMedia}
+          onJump={(messageId) => {
+            onClose()
+            onJump(messageId)
+          }}
+        />
         {person && <PersonRows chat={chat} person={person} />}
         {isBot && (isExchange(chat) ? <ExchangeRows /> : <AboutBot chat={chat} onClose={onClose} />)}
         {!isBot && (

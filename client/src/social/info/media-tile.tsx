@@ -1,0 +1,70 @@
+import { useEffect, useReducer, useRef, useState } from "react"
+import { useMessageMedia } from "@/conversation/shared/use-message-media.ts"
+import { useNearby } from "@/core/hooks/use-in-view.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { Icon, Spinner } from "@/core/ui/kit.ts"
+import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import { isFileGone } from "@/core/vault/media-vault.ts"
+import type { KeptMedia } from "./found-media.ts"
+import css from "./media-gallery.module.css"
+
+const NEAR_PX = 300
+
+interface Props {
+  message: KeptMedia
+  chatKey: ChatKey | null
+  /** The file is on this device. */
+  onResolved: (id: number) => void
+  onOpen: (message: KeptMedia) => void
+}
+
+/** Photos are opened near the window only, and videos when somebody wants them: a long chat has thousands. */
+export function MediaTile({ message, chatKey, onResolved, onOpen }: Props) {
+  const { id, payload } = message
+  const isVideo = payload.t === "video"
+  const frame = useRef<HTMLButtonElement>(null)
+  const isNear = useNearby(frame, NEAR_PX, ".media-list")
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0)
+  const [isWanted, setWanted] = useState(false)
+  const isEnabled = isVideo ? isWanted : isNear || isWanted
+  // Who presses waits for it: it goes before what is only seen.
+  const { url, err } = useMessageMedia(message, chatKey, attempt, isEnabled, isVideo ? undefined : frame)
+
+  const current = useRef({ message, onResolved, onOpen })
+  current.current = { message, onResolved, onOpen }
+  useEffect(() => {
+    if (url) current.current.onResolved(id)
+    if (!isWanted || !(url || err)) return
+    setWanted(false)
+    if (url) current.current.onOpen(current.current.message)
+  }, [id, url, err, isWanted])
+
+  const press = () => {
+    if (err) retry()
+    setWanted(true)
+  }
+  return (
+    <button
+      ref={frame}
+      type="button"
+      className={css.tile}
+      aria-label={isVideo ? "Видео" : "Фото"}
+      title={err || undefined}
+      disabled={isFileGone(err)}
+      onClick={press}
+    >
+      {url && !isVideo ? (
+        <img src={url} alt="" decoding="async" draggable={false} />
+      ) : (
+        payload.thumb && <img className={cls(!isVideo && css.blurred)} src={payload.thumb} alt="" draggable={false} />
+      )}
+      {err ? (
+        <Icon name="warn" size={24} />
+      ) : isWanted || (!isVideo && !url && !payload.thumb) ? (
+        <Spinner size={22} />
+      ) : (
+        isVideo && <Icon name="play" size={26} />
+      )}
+    </button>
+  )
+}

@@ -1,0 +1,44 @@
+import type { Page } from "playwright/test"
+import { expect, test } from "../harness/page.ts"
+
+const sheet = (page: Page) => page.getByRole("dialog", { name: "Контакт" })
+const openInfo = (page: Page, name: string) => page.getByRole("button", { name }).last().click()
+
+test("two people see the same safety code, and what they sent each other, also after a failed load", async ({
+  person,
+}) => {
+  const [{ page: anna }, { user, page: boris }] = await Promise.all([person("Анна"), person("Борис")])
+  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  const pages = "**/api/chats/*/messages?files=1*"
+  await anna.route(pages, (route) => route.abort())
+  await openInfo(anna, "Борис")
+  await expect(sheet(anna).getByText("Не удалось загрузить")).toBeVisible()
+  await anna.unroute(pages)
+  await sheet(anna).getByRole("button", { name: "Повторить" }).click()
+  await expect(sheet(anna).getByText("В этом чате пока нет фото, видео и файлов")).toBeVisible()
+  await anna.keyboard.press("Escape")
+
+  await anna.getByRole("button", { name: "Вложение", exact: true }).click()
+  const chooser = anna.waitForEvent("filechooser")
+  await anna.getByRole("button", { name: "Галерея", exact: true }).click()
+  await (await chooser).setFiles(["public/pwa-192x192.png", "tests/fakes/clip.mp4"])
+  await anna.getByPlaceholder("Подпись…").fill("Отсюда: https://example.com/photos")
+  await anna.getByRole("button", { name: "Отправить", exact: true }).click()
+
+  await boris.getByText("Анна").click()
+  await openInfo(boris, "Анна")
+  await sheet(boris).getByRole("button", { name: "Видео", exact: true }).click()
+  await expect(boris.getByRole("dialog", { name: "Видео" }).locator("video")).toBeVisible()
+  await boris.keyboard.press("Escape")
+  await sheet(boris).getByRole("button", { name: "Ссылки 1" }).click()
+  await expect(sheet(boris).getByText("example.com/photos")).toBeVisible()
+
+  await openInfo(anna, "Борис")
+  const code = sheet(anna).getByRole("status")
+  await expect(code).toHaveText(/^(\d{5}\s?){12}$/)
+  await expect(sheet(boris).getByRole("status")).toHaveText(await code.innerText())
+  await sheet(anna).getByRole("button", { name: "Коды совпали" }).click()
+  await anna.keyboard.press("Escape")
+  await openInfo(anna, "Борис")
+  await expect(sheet(anna).getByRole("button", { name: "Код проверен" })).toBeVisible()
+})
