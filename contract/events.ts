@@ -12,6 +12,7 @@ import type { ModerationEvents } from "./moderation.ts"
 import type { P2pEvents } from "./p2p.ts"
 import type { ScheduledEvents } from "./scheduled.ts"
 import type { StoryEvents } from "./stories.ts"
+import type { TopicEvents } from "./topics.ts"
 
 /** What the service sends on the socket, by event name. Each family declares its own in its file. */
 export interface SocketEvents
@@ -25,6 +26,7 @@ export interface SocketEvents
     ModerationEvents,
     SessionEvents,
     StoryEvents,
+    TopicEvents,
     CallEvents,
     P2pEvents,
     ScheduledEvents {

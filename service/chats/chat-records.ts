@@ -56,6 +56,8 @@ export interface MemberRecord {
   role: ChatRole
   rights?: Record<string, boolean>
   read_to: number
+  /** The same within single topics, by their ids; 0 is the general part. */
+  topic_reads?: Record<number, number>
   delivered_to: number
   /** Messages up to this id are gone for this member: the chat was deleted here. */
   cleared_to: number

@@ -99,6 +99,11 @@ function openChatStore(state: State) {
   const removals = new Map<number, number>()
   const noteRemoval = (chatId: number) => removals.set(chatId, (removals.get(chatId) ?? 0) + 1)
 
+  const isUnread = (viewer: MemberRecord, message: MessageRecord) =>
+    message.sender_id !== viewer.user_id &&
+    sees(viewer, message) &&
+    !(message.id <= (viewer.topic_reads?.[message.topic_id ?? 0] ?? 0))
+
   const removeMessage = (message: MessageRecord) => {
     noteRemoval(message.chat_id)
     const line = lineOf(message.chat_id)
@@ -194,7 +199,12 @@ function openChatStore(state: State) {
       const line = lineOf(viewer.chat_id)
       return line
         .slice(firstAfter(line, viewer.read_to), firstAfter(line, upTo))
-        .filter((message) => message.sender_id !== viewer.user_id && sees(viewer, message))
+        .filter((message) => isUnread(viewer, message))
+    },
+    /** The messages of one topic are read, those around them are not. */
+    readTopic(viewer: MemberRecord, topicId: number, upTo: number) {
+      members.put(Object.assign(viewer, { topic_reads: { ...viewer.topic_reads, [topicId]: upTo } }))
+      counts.delete(viewer.id)
     },
     unreadCount(viewer: MemberRecord): UnreadCount {
       const line = lineOf(viewer.chat_id)
@@ -205,7 +215,7 @@ function openChatStore(state: State) {
         known?.from === from && known.removals === gone ? known : { from, to: from, removals: gone, ...NONE }
       for (let i = firstAfter(line, count.to); i < line.length; i++) {
         const message = line[i]!
-        if (message.sender_id === viewer.user_id || !sees(viewer, message)) continue
+        if (!isUnread(viewer, message)) continue
         count.unread++
         if (message.meta.mention_all || message.meta.mentions?.includes(viewer.user_id)) count.mentions++
       }

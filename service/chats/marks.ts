@@ -27,14 +27,16 @@ export function marks(app: Service) {
     announce(app, news, "message:delivered", () => event)
   }
 
-  const read = (entry: Entry, id: number) => {
+  /** `topicId`: only what was said in it. */
+  const read = (entry: Entry, id: number, topicId?: number) => {
     const { chat, me } = entry
     const upTo = Math.min(id, store.lineOf(chat.id).at(-1)?.id ?? 0)
     if (!(upTo > me.read_to)) return
-    const unread = store.unreadOf(me, upTo)
+    const inTopic = ({ topic_id = 0 }: { topic_id?: number }) => topicId === undefined || topic_id === topicId
+    const unread = store.unreadOf(me, upTo).filter(inTopic)
     const mark = { user_id: me.user_id, read_at: clock.stamp() }
-    me.read_to = upTo
-    store.members.put(me)
+    if (topicId === undefined) store.members.put(Object.assign(me, { read_to: upTo }))
+    else store.readTopic(me, topicId, upTo)
     deliver(entry, upTo)
     const event = { chat_id: chat.id, ...mark, message_ids: unread.map((message) => message.id) }
     if (chat.type === "channel") return sockets.sendTo(me.user_id, "message:read", () => event)
@@ -50,6 +52,11 @@ export function marks(app: Service) {
     const upTo = Number(body.up_to_message_id)
     if (!Number.isSafeInteger(upTo) || upTo < 1) throw badInput("Не указано сообщение")
     const before = entry.me.read_to
+    if (body.topic_id !== undefined) {
+      read(entry, upTo, Number(body.topic_id))
+      // How much is left, only the service knows.
+      return void keepOwn(app, entry.me)
+    }
     read(entry, upTo)
     if (entry.me.read_to > before) keepOwn(app, entry.me, session.id)
   })

@@ -25,6 +25,7 @@ import { messageFor, personOf } from "./chat-views.ts"
 import { noteAction } from "./group-log.ts"
 import { checkRights, checkSealed, isPlain, LONGEST_TEXT, readContent, readFields, readMeta } from "./message-fields.ts"
 import { pollFrom } from "./polls.ts"
+import { topicFor } from "./topics.ts"
 import { checkSize, finishedUpload, largestForm } from "./uploads.ts"
 
 const PAGE = 60
@@ -58,7 +59,12 @@ export function messages(app: Service) {
     if (poll?.options) meta.poll = { options: poll.options }
     const replyTo = store.message(fields.number("reply_to_id") ?? 0)
 
-    const draft: Draft = { ...content, meta, poll: poll?.record, topic_id: fields.number("topic_id") || undefined }
+    const draft: Draft = {
+      ...content,
+      meta,
+      poll: poll?.record,
+      topic_id: topicFor(app, entry, fields.number("topic_id")),
+    }
     if (replyTo?.chat_id === chat.id && store.sees(me, replyTo)) draft.reply_to_id = replyTo.id
     const file = upload?.take() ?? (bytes && keepFile(state, bytes))
     if (file) {

@@ -9,6 +9,7 @@ import type { MessageRecord } from "./chat-records.ts"
 import { chatStore } from "./chat-store.ts"
 import { messageFor } from "./chat-views.ts"
 import { checkRights, checkSealed, isPlain, readFields, readMeta } from "./message-fields.ts"
+import { topicFor } from "./topics.ts"
 import { checkSize, largestForm } from "./uploads.ts"
 
 interface ScheduledRecord {
@@ -58,7 +59,10 @@ export function scheduled(app: Service) {
   const send = (row: ScheduledRecord): MessageRecord => {
     const entry = openChat(app, row.sender_id, row.chat_id)
     checkRights(app, entry, Boolean(row.draft.file), undefined)
-    const message = postMessage(app, entry.chat, row.sender_id, row.draft)
+    const message = postMessage(app, entry.chat, row.sender_id, {
+      ...row.draft,
+      topic_id: topicFor(app, entry, row.draft.topic_id),
+    })
     rows.put({ ...row, at: clock.now(), message_id: message.id, draft: { type: "e2e", content: "" } })
     tell(row)
     return message

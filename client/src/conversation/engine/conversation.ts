@@ -154,7 +154,7 @@ export interface ConversationActions {
   hideMessage(id: number): Promise<void>
   /** Drops what failed to go out. */
   removeLocal(id: number | string): void
-  /** Where new messages of a group go; null: no topic. */
+  /** The part of a group that is shown, and where new messages go; 0: the general one, null: all. */
   setTopic(id: number | null): void
 
   sendText(text: string, options?: SendOptions): Promise<void>
@@ -208,7 +208,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
   const keys = holdChatKey(chat)
   const cache = createHistoryCache(chat)
   const history = createHistory(chat, keys, cache)
-  const marks = createReadMarks(chat)
+  const marks = createReadMarks(chat, () => sealed.getTopic())
   const uploads = createUploads(chat)
   const sealed = createSealedSend(chat, keys)
   const sending = createSending(chat, sealed, uploads)
@@ -251,7 +251,10 @@ export function createConversation(options: OpenChatOptions): Conversation {
     ...createMessageActions(chat, keys),
     ...sending,
     ...later.actions,
-    setTopic: sealed.setTopic,
+    setTopic(id) {
+      sealed.setTopic(id)
+      marks.markSeen()
+    },
     removeLocal: sealed.removeLocal,
     cancelUploads: uploads.cancelUploads,
     sendBotFile: plain.sendBotFile,

@@ -13,7 +13,8 @@ export const isAppFocused = () =>
   !document.body.classList.contains("vm-locked") &&
   (isNative || !document.hasFocus || document.hasFocus())
 
-export function createReadMarks(chat: OpenChat) {
+/** `getTopic`: the part of the group that is shown; null: all of it. */
+export function createReadMarks(chat: OpenChat, getTopic: () => number | null) {
   let marked = 0
   let told = 0
   const viewed = new Set<number>()
@@ -36,9 +37,22 @@ export function createReadMarks(chat: OpenChat) {
     }
   })
 
+  const topicMarks = new Map<number, number>()
+  const markTopic = (topic: number) => {
+    const rows = chat.store.getState().messages.filter(({ topic_id }) => (topic_id ?? 0) === topic)
+    const id = lastServerId(rows) ?? 0
+    const before = topicMarks.get(topic) ?? marked
+    if (id <= before || !isAppFocused() || !chat.isAtBottom()) return
+    topicMarks.set(topic, id)
+    const body = { up_to_message_id: id, topic_id: topic }
+    api(`/api/chats/${chat.id}/read`, { method: "POST", body }).catch(() => topicMarks.set(topic, before))
+  }
+
   return {
     /** Marks as read what is loaded, if the person sees it. */
     markSeen() {
+      const topic = getTopic()
+      if (topic !== null) return markTopic(topic)
       const id = lastServerId(chat.store.getState().messages)
       if (id === undefined || id <= marked || !isAppFocused() || !chat.isAtBottom()) return
       marked = id

@@ -7,9 +7,13 @@ import { chatFlags } from "./chat-flags.ts"
 import { createAttachments } from "./create-attachments.ts"
 import { createComposer } from "./create-composer.ts"
 import { createRecorder } from "./create-recorder.ts"
-import { createListScroll } from "./list-place.ts"
+import { createTopics } from "./create-topics.ts"
+import { createListScroll, type ListScroll } from "./list-place.ts"
 import { createMessageTools } from "./message-tools.ts"
 import type { OpenScreen, RowMarks } from "./open-screen.ts"
+
+/** Time for the rows of all topics to be drawn. */
+const JUMP_PAUSE_MS = 30
 
 interface Parts {
   app: AppStore
@@ -23,7 +27,18 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
   const chat = () => app.getState().chats.find(({ id }) => id === first.id) ?? first
   const myId = () => app.getState().user.id
   const rows = createStore<RowMarks>(() => ({ highlighted: null, picked: null, textPick: null, translations: {} }))
-  const list = createListScroll({ atBottom, conversation, rows, myId, toast })
+  const topics = createTopics({ app, chat, conversation })
+  const scroll = createListScroll({ atBottom, conversation, rows, myId, toast })
+  const list: ListScroll = {
+    ...scroll,
+    jumpTo(id) {
+      if (scroll.showMessage(id)) return
+      if (topics.getState().current === "all") return scroll.jumpTo(id)
+      // It may lie in another topic.
+      topics.pick("all")
+      setTimeout(scroll.jumpTo, JUMP_PAUSE_MS, id)
+    },
+  }
   const { followBottom } = list
   const composer = createComposer({ app, chat, conversation, toast, followBottom })
   const flags = () => chatFlags(chat(), { myId: myId(), gate: conversation.getState().gate })
@@ -35,6 +50,7 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
     conversation,
     rows,
     list,
+    topics,
     composer,
     attachments: createAttachments(around),
     recorder: createRecorder(around),

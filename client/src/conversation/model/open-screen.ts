@@ -13,6 +13,7 @@ import { type ChatFlags, chatFlags } from "./chat-flags.ts"
 import type { Attachments } from "./create-attachments.ts"
 import type { Composer } from "./create-composer.ts"
 import type { Recorder } from "./create-recorder.ts"
+import type { Topics } from "./create-topics.ts"
 import type { ListScroll } from "./list-place.ts"
 import type { MessageTools } from "./message-tools.ts"
 import type { Translation } from "./translations.ts"
@@ -50,6 +51,7 @@ export interface OpenScreen {
   attachments: Attachments
   recorder: Recorder
   list: ListScroll
+  topics: Topics
   rows: StoreApi<RowMarks>
   /** `createMessageTools` makes them of all the rest. */
   tools: MessageTools

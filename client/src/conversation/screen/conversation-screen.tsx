@@ -29,6 +29,7 @@ import { MessageMenu } from "./menu/message-menu.tsx"
 import { SearchBar } from "./search/search-bar.tsx"
 import { ForwardSheet } from "./selection/forward-sheet.tsx"
 import { SelectionBar } from "./selection/selection-bar.tsx"
+import { TopicsBar, useShutTopic } from "./topics/topics-bar.tsx"
 import { useNoDrops } from "./use-no-drops.ts"
 
 export interface ConversationScreenProps {
@@ -93,6 +94,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
         <SearchBar />
         <WalkStrip />
         <PinnedBar />
+        <TopicsBar />
         <RequestsBar onOpen={setSheet} />
         <GroupCallBar calls={calls} />
         <LiveBar live={live} onOpen={setSheet} />
@@ -131,7 +133,8 @@ function OpenComments() {
 
 function Footer() {
   const hasComposer = useHasComposer()
+  const isShut = useShutTopic()
   const isSelecting = useStore(useOpenScreen().tools, ({ selected }) => selected !== null)
-  if (isSelecting) return null
+  if (isSelecting || isShut) return null
   return hasComposer ? <ComposerPanel /> : <FooterBar />
 }

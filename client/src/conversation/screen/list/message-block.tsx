@@ -13,7 +13,11 @@ import { UnreadDivider } from "./unread-divider.tsx"
 export type SharedRowProps = Pick<
   MessageRowProps,
   "actions" | "myId" | "myUsername" | "chatKey" | "isGroup" | "isChannel" | "isAdmin"
->
+> & {
+  /** Stand on the messages while those of all topics are shown. */
+  topicTags: Map<number, TopicTag>
+}
+export type TopicTag = NonNullable<MessageRowProps["topicTag"]>
 
 interface Props {
   block: ListBlock
@@ -50,6 +54,7 @@ const useSelected = ({ entries }: ListBlock): Selected | null =>
 export const MessageBlock = memo(function MessageBlock({ block, shared, unreadCount }: Props) {
   const { highlighted, picked, textPick, translations } = useMarks(block)
   const selected = useSelected(block)
+  const { topicTags, ...row } = shared
   const { myId, isGroup } = shared
   const height = block.entries.reduce((sum, entry) => sum + guessHeight(entry), 0)
   return (
@@ -66,7 +71,8 @@ export const MessageBlock = memo(function MessageBlock({ block, shared, unreadCo
           unread && <UnreadDivider key={`${key}/unread`} anchor={message.id} unread={unreadCount} />,
           <Guard key={key} subject={message}>
             <MessageRow
-              {...shared}
+              {...row}
+              topicTag={topicTags.get(message.topic_id ?? 0)}
               msg={message}
               mine={message.sender_id === myId}
               showSender={showSender}

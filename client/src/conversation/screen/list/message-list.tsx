@@ -15,10 +15,11 @@ import {
 } from "../../model/open-screen.ts"
 import { hasServerId } from "../../shared/message.ts"
 import { onPendingJump, takePendingJump } from "../../shared/pending-jump.ts"
+import { topicColor } from "../topics/topic-sheet.tsx"
 import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
 import { onListKey } from "./list-keys.ts"
 import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
-import { MessageBlock, type SharedRowProps } from "./message-block.tsx"
+import { MessageBlock, type SharedRowProps, type TopicTag } from "./message-block.tsx"
 import css from "./message-list.module.css"
 import { useRowActions } from "./row-actions.ts"
 import { firstUnread } from "./unread.ts"
@@ -30,7 +31,12 @@ const JUMP_PAUSE_MS = 30
 
 /** Blocks whose rows didn't change stay the same objects, and are not drawn again. */
 function useBlocks(anchor: MessageId | null): ListBlock[] {
-  const messages = useMessageList()
+  const all = useMessageList()
+  const topic = useStore(useOpenScreen().topics, ({ current }) => current)
+  const messages = useMemo(
+    () => (topic === "all" ? all : all.filter(({ topic_id }) => (topic_id ?? 0) === topic)),
+    [all, topic],
+  )
   const deliveredId = useChat((chat) => chat.delivered_id ?? 0)
   const drawn = useRef<{ entries: ListEntry[]; blocks: ListBlock[] }>({ entries: [], blocks: [] })
   return useMemo(() => {
@@ -46,9 +52,16 @@ function useSharedRowProps(): SharedRowProps {
   const { isGroup, isChannel, isAdmin } = useChatFlags()
   const { myId, username } = useApp(({ user }) => ({ myId: user.id, username: user.username }))
   const myUsername = isGroup ? username : null
+  // As a text: only another name or colour draws the rows anew, no unread count.
+  const names = useStore(useOpenScreen().topics, ({ current, topics }) =>
+    current === "all"
+      ? JSON.stringify(topics.map(({ id, title, color }) => [id, { title, color: topicColor(color) }]))
+      : "[]",
+  )
+  const topicTags = useMemo(() => new Map<number, TopicTag>(JSON.parse(names)), [names])
   return useMemo(
-    () => ({ actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername }),
-    [actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername],
+    () => ({ actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername, topicTags }),
+    [actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername, topicTags],
   )
 }
 
@@ -148,7 +161,7 @@ export const MessageList = memo(function MessageList() {
           )}
           {!loading && isEmpty && loadError && <NoConnection retrying={retrying} onRetry={() => void retry()} />}
           {effectiveGate && (banned || !loading) && <GatePanel gate={effectiveGate} />}
-          {!loading && isEmpty && !loadError && !effectiveGate && <EmptyChat />}
+          {!loading && blocks.length === 0 && !loadError && !effectiveGate && <EmptyChat />}
           <div ref={content} className={css.rows}>
             {!banned &&
               blocks.map((block) => <MessageBlock key={block.id} block={block} shared={shared} unreadCount={unread} />)}

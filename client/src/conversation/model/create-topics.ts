@@ -1,0 +1,82 @@
+import type { Chat } from "@contract/chat.ts"
+import type { GroupTopic, TopicsReply } from "@contract/topics.ts"
+import { createStore } from "zustand/vanilla"
+import { latest } from "@/core/base/async.ts"
+import type { AppStore } from "@/core/chats/app-store.ts"
+import { api } from "@/core/net/api.ts"
+import type { Conversation } from "../engine/conversation.ts"
+
+const RELOAD_MS = 1200
+
+/** 0: the general part. */
+export type TopicChoice = "all" | number
+
+interface TopicsState {
+  topics: GroupTopic[]
+  /** Unread messages of the general part. */
+  general: number
+  current: TopicChoice
+}
+
+interface Around {
+  app: AppStore
+  chat: () => Chat
+  conversation: Conversation
+}
+
+/** The topics of the open group, and which of them is looked at. */
+export function createTopics({ app, chat, conversation }: Around) {
+  const store = createStore<TopicsState>(() => ({ topics: [], general: 0, current: "all" }))
+  const begin = latest()
+  const path = `/api/groups/${conversation.chatId}/topics`
+
+  const pick = (current: TopicChoice) => {
+    store.setState({ current })
+    conversation.setTopic(current === "all" ? null : current)
+  }
+
+  const reload = async () => {
+    const isWanted = begin()
+    const reply = await api<Partial<TopicsReply>>(path).catch(() => null)
+    if (!reply || !isWanted()) return
+    const { topics = [], general_unread: general = 0 } = reply
+    store.setState({ topics, general })
+    const { current } = store.getState()
+    // Deleted by somebody else: what is written now would go nowhere.
+    if (current !== "all" && current !== 0 && !topics.some(({ id }) => id === current)) pick("all")
+  }
+
+  return {
+    ...store,
+    pick,
+    reload,
+
+    /** While the group has topics. */
+    start() {
+      let timer: ReturnType<typeof setTimeout> | undefined
+      const soon = ({ chat_id }: { chat_id: number }) => {
+        if (chat_id !== conversation.chatId) return
+        clearTimeout(timer)
+        timer = setTimeout(reload, RELOAD_MS)
+      }
+      const { on } = app.getState()
+      const stops = [on("topics:changed", soon), on("message:new", soon), on("message:read", soon)]
+      void reload()
+      return () => {
+        for (const stop of stops) stop()
+        clearTimeout(timer)
+        begin.stop()
+        store.setState({ topics: [], general: 0 })
+        pick("all")
+      }
+    },
+
+    /** The closed topic in which this person can't write. */
+    shutFor(isAdmin: boolean): GroupTopic | undefined {
+      const { topics, current } = store.getState()
+      return isAdmin || !chat().topics ? undefined : topics.find(({ id, closed }) => id === current && closed)
+    },
+  }
+}
+
+export type Topics = ReturnType<typeof createTopics>
