@@ -181,7 +181,9 @@ test("a view counts when it is over, or a minute after the whole file went out",
 
   const second = await sendOnce()
   await bytesOf(await boris.request("GET", second.path))
-  service.app.clock.advance(61_000)
+  service.app.clock.advance(40_000)
+  await bytesOf(await boris.request("GET", second.path))
+  service.app.clock.advance(21_000)
   await expect(boris.call("GET", second.path)).rejects.toEqual(refused(410, "ONCE_OPENED"))
 })
 

@@ -44,7 +44,8 @@ export function once(app: Service) {
     // What breaks off on its way is no view.
     const toTheEnd = new TransformStream({
       flush() {
-        views.get(key)?.stop()
+        // The minute is that of the first one: asked for again and again, it would never end.
+        if (views.has(key)) return
         const stop = clock.after(VIEW_MS, () => endView(user.id, message.id))
         views.set(key, { sessionId: session.id, stop })
       },

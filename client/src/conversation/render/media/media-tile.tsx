@@ -13,6 +13,9 @@ interface RetryProps {
   onRetry: () => void
 }
 
+/** The file is there, but this browser makes nothing of it. */
+export const CANNOT_OPEN = "Не удалось открыть"
+
 export function MediaRetryTile({ icon, title, err, onRetry }: RetryProps) {
   const isGone = isFileGone(err)
   return (

@@ -5,7 +5,7 @@ import { Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaBox } from "../../shared/media-box.ts"
 import type { MediaMessage, MediaPayload } from "../../shared/message.ts"
-import { Duration, MediaRetryTile, Middle, PlayMark, Thumb } from "./media-tile.tsx"
+import { CANNOT_OPEN, Duration, MediaRetryTile, Middle, PlayMark, Thumb } from "./media-tile.tsx"
 import css from "./photo-video.module.css"
 import { useDrawnMedia, useDrawnVideo } from "./use-drawn-media.ts"
 
@@ -19,8 +19,6 @@ export interface MediaBubbleProps {
 const frameOf = ({ w, h }: MediaPayload): CSSProperties | undefined =>
   w && h && w > 0 && h > 0 ? ({ "--ratio": w / h } as CSSProperties) : undefined
 
-const NOT_A_PICTURE = "Не удалось открыть"
-
 export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
   const { payload, pending } = msg
   const { frame, url, err, retry } = useDrawnMedia(msg, chatKey)
@@ -28,7 +26,7 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
   const shape = frameOf(payload)
   // Moving pictures would be blurred anew in every frame.
   const hasBackdrop = !shape && !payload.thumb && payload.mime !== "image/gif"
-  const failure = err || (url && broken === url ? NOT_A_PICTURE : "")
+  const failure = err || (url && broken === url ? CANNOT_OPEN : "")
   return (
     <div ref={frame} className={css.frame} style={shape}>
       {failure ? (
