@@ -91,7 +91,11 @@ export function HomeScreen({ activeId, actions, onCreate, onOpenSettings }: Prop
         ) : tab.id !== "all" ? (
           <p className={css.empty}>В этой папке пока пусто</p>
         ) : (
-          archived.length === 0 && <FirstSteps onCreate={onCreate} />
+          archived.length === 0 && (
+            <div className={css.chats}>
+              <FirstSteps onCreate={onCreate} />
+            </div>
+          )
         )}
       </ChatSearch>
       {editing === "all" && <FolderManager onClose={() => setEditing(null)} />}
