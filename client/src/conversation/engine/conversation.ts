@@ -251,10 +251,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
     ...createMessageActions(chat, keys),
     ...sending,
     ...later.actions,
-    setTopic(id) {
-      sealed.setTopic(id)
-      marks.markSeen()
-    },
+    setTopic: sealed.setTopic,
     removeLocal: sealed.removeLocal,
     cancelUploads: uploads.cancelUploads,
     sendBotFile: plain.sendBotFile,

@@ -33,6 +33,7 @@ export function createTopics({ app, chat, conversation }: Around) {
   const pick = (current: TopicChoice) => {
     store.setState({ current })
     conversation.setTopic(current === "all" ? null : current)
+    conversation.markSeen()
   }
 
   const reload = async () => {
@@ -66,8 +67,9 @@ export function createTopics({ app, chat, conversation }: Around) {
         for (const stop of stops) stop()
         clearTimeout(timer)
         begin.stop()
-        store.setState({ topics: [], general: 0 })
-        pick("all")
+        // Whoever leaves a topic hasn't read the others.
+        store.setState({ topics: [], general: 0, current: "all" })
+        conversation.setTopic(null)
       }
     },
 
