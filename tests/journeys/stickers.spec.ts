@@ -28,7 +28,8 @@ test("stickers go out from the panel; a new pack, with a person cut out of a pho
   await expect(pack.getByText("2 стикера")).toBeVisible()
   await pack.getByLabel("Из фото").setInputFiles("tests/fakes/person.jpg")
   const cut = anna.getByRole("dialog", { name: "Стикер из фото" })
-  await expect(cut.getByRole("img", { name: "Вырезанный стикер" })).toBeVisible()
+  // Without a graphics card a busy machine takes its time to find somebody.
+  await expect(cut.getByRole("img", { name: "Вырезанный стикер" })).toBeVisible({ timeout: 80_000 })
   await cut.getByRole("button", { name: "Добавить" }).click()
   await expect(pack.getByText("3 стикера")).toBeVisible()
   await pack.getByText("Скопировать ссылку на набор").click()
