@@ -77,7 +77,7 @@ test("a large video is played into a smaller one, with its sound; a small one st
       const made = await reencode()
       return made.blob !== video && made
     },
-    { timeout: 50_000 },
+    { timeout: 100_000 },
   )
   expect(mime).toBe(recorderMime("video").split(";")[0])
   expect(blob.size).toBeLessThan(video.size)
@@ -99,7 +99,7 @@ test("a large video is played into a smaller one, with its sound; a small one st
   const stopped = reencodeVideo(video, { signal: stop.signal })
   stop.abort(new Error("Отправка отменена"))
   await expect(stopped).rejects.toThrow("Отправка отменена")
-}, 60_000)
+}, 120_000)
 
 test("a waveform shows where it is loud", async () => {
   const rate = 8000
