@@ -10,6 +10,7 @@ export default defineConfig({
   reporter: [["list"]],
   expect: { timeout: 30_000 },
   use: {
+    actionTimeout: 60_000,
     browserName: "chromium",
     viewport: { width: 390, height: 844 },
     locale: "ru-RU",
