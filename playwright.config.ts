@@ -4,6 +4,7 @@ import { findChromium } from "./scripts/chromium.mjs"
 // To see what happened in a test: `--trace on`. For all of them it would double the time.
 export default defineConfig({
   testMatch: "{client,tests}/**/*.spec.ts",
+  globalSetup: "./tests/harness/built-site.ts",
   fullyParallel: true,
   workers: "50%",
   timeout: 120_000,

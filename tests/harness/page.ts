@@ -74,8 +74,7 @@ export const test = base.extend<Options & Fixtures>({
   screens: ["all", { option: true }],
   mirrorCount: [1, { option: true }],
   maxFileMb: [undefined, { option: true }],
-  siteDir: async ({ screens }, use) =>
-    use(screens === "all" ? (process.env.VM_SITE_DIR ?? "dist") : await sites[screens]()),
+  siteDir: async ({ screens }, use) => use(screens === "all" ? process.env.VM_SITE_DIR! : await sites[screens]()),
   service: async ({ siteDir, maxFileMb }, use) => {
     const service = await openService({ siteDir, maxFileMb })
     await use(service)

@@ -63,6 +63,8 @@ test("a group votes, learns where to meet and whom to call", async ({ person }) 
   await open(anna, "Контакт")
   await anna.getByRole("dialog").getByText("Анна (вы)").click()
   await boris.getByRole("button", { name: "Написать" }).click()
+  // The group has a message field too.
+  await expect(boris.getByText("Вход со двора")).toHaveCount(0)
   // The card carries no key of hers, and they never wrote to each other.
   await boris.getByRole("textbox", { name: "Сообщение" }).fill("Я выхожу")
   await boris.keyboard.press("Enter")

@@ -10,7 +10,7 @@ const test = base.extend<{ publish: () => void }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads from it what a fixture needs
   siteDir: async ({}, use) => {
     const folder = mkdtempSync(join(tmpdir(), "vm-site-"))
-    cpSync(process.env.VM_SITE_DIR ?? "dist", folder, { recursive: true })
+    cpSync(process.env.VM_SITE_DIR!, folder, { recursive: true })
     await use(folder)
     rmSync(folder, { recursive: true })
   },
