@@ -75,9 +75,5 @@ test("a broadcast goes on for those who come late, lose the network, tip and buy
   await plays(vera.page)
 
   await button(anna.page, "Завершить").click()
-  await anna.page
-    .getByRole("dialog", { name: "Завершить трансляцию?" })
-    .getByRole("button", { name: "Завершить" })
-    .click()
   await expect(vera.page.getByText("Трансляция завершена")).toBeVisible()
 })

@@ -6,7 +6,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, askConfirm, IconBtn, Segments, useToast } from "@/core/ui/kit.ts"
+import { Avatar, IconBtn, Segments, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import css from "./live.module.css"
 import { createLiveHost } from "./live-host.ts"
@@ -45,14 +45,8 @@ export function LiveHostScreen({ chat, onClose }: Props) {
     return host.close
   }, [host])
 
-  const leave = async () => {
-    const question = { title: "Завершить трансляцию?", text: "Зрители увидят, что эфир окончен.", danger: true }
-    if (isLive && !(await askConfirm({ ...question, confirmLabel: "Завершить" }))) return
-    onClose()
-  }
-
   return (
-    <LiveRoom label="Прямой эфир" onClose={leave}>
+    <LiveRoom label="Прямой эфир" onClose={onClose}>
       {kind === "video" ? (
         <video
           ref={preview}
@@ -72,7 +66,7 @@ export function LiveHostScreen({ chat, onClose }: Props) {
         viewers={isLive ? overlay.viewers : undefined}
         isLive={isLive}
         title={isLive ? undefined : chat.name}
-        onClose={leave}
+        onClose={onClose}
       />
       <div className={css.bottom}>
         {isLive ? (
@@ -94,7 +88,7 @@ export function LiveHostScreen({ chat, onClose }: Props) {
                   onClick={() => void host.flip()}
                 />
               )}
-              <button type="button" className="btn danger" onClick={() => void leave()}>
+              <button type="button" className="btn danger" onClick={onClose}>
                 Завершить
               </button>
             </div>
