@@ -19,6 +19,10 @@ test("marks what is selected, means members by name, and sends the card of a lin
   await field.selectText()
   await page.getByRole("toolbar", { name: "Оформление" }).getByRole("button", { name: "Жирный" }).click()
   await expect(field).toHaveValue("**важно**")
+  // Escape leaves the address, not the chat.
+  await page.getByRole("toolbar", { name: "Оформление" }).getByRole("button", { name: "Ссылка" }).click()
+  await page.getByPlaceholder("https://…").press("Escape")
+  await expect(field).toBeFocused()
   await field.press("End")
   await field.pressSequentially(" @бор")
   await expect(page.getByRole("option", { name: /Борис/ })).toBeVisible()

@@ -156,7 +156,7 @@ function MessageField({ onFocus, hint }: { onFocus: () => void; hint?: string })
       return void (mark.mark ? composer.mark(mark) : askForLink(mark))
     }
     if ((event.key === "Enter" || event.key === "Tab") && !event.shiftKey) {
-      const [first] = composer.mentionsAt(text, selectionEnd)
+      const [first] = selectionStart < selectionEnd ? [] : composer.mentionsAt(text, selectionEnd)
       if (first) {
         event.preventDefault()
         return composer.mention(first)

@@ -1,6 +1,8 @@
 import { type FormEvent, type MouseEvent, useEffect, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Icon, IconBtn } from "@/core/ui/kit.ts"
+import { LEVELS } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { MARKDOWN_MARKS, type MarkdownMark } from "../model/marks.ts"
 import { useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import { useComposer, useRecorder } from "./composer-state.ts"
@@ -11,7 +13,7 @@ const keepFocus = (event: MouseEvent) => {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault()
 }
 
-/** Where the selection of the message field begins and ends. It stays known while a tool has the focus. */
+/** The selection of the message field: a new object with every change. It stays known while a tool has the focus. */
 function useFieldRange() {
   const { field } = useOpenScreen().composer
   const [range, setRange] = useState({ start: 0, end: 0 })
@@ -32,12 +34,12 @@ function useFieldRange() {
 export function TextTools() {
   const { composer } = useOpenScreen()
   const { isBot } = useChatFlags()
-  const { start, end } = useFieldRange()
+  const range = useFieldRange()
+  const { start, end } = range
   const text = useComposer((state) => state.text)
   const isRecording = useRecorder(({ recording }) => recording !== null)
-  const [closed, setClosed] = useState<string | null>(null)
+  const [closed, setClosed] = useState<typeof range | null>(null)
   if (isBot || isRecording) return null
-  const range = `${start}-${end}`
   // A text that was sent or changed elsewhere leaves an old range behind.
   if (start < end && end <= text.length && closed !== range) {
     return <FormatBar onApply={composer.mark} onClose={() => setClosed(range)} />
@@ -51,7 +53,13 @@ interface FormatProps {
 }
 
 function FormatBar({ onApply, onClose }: FormatProps) {
+  const { focusSoon } = useOpenScreen().composer
   const [url, setUrl] = useState<string | null>(null)
+  const cancel = () => {
+    setUrl(null)
+    focusSoon()
+  }
+  useDismiss(LEVELS.menu, cancel, url !== null)
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (url?.trim()) onApply(MARKDOWN_MARKS.at(-1)!, url.trim())
@@ -73,7 +81,7 @@ function FormatBar({ onApply, onClose }: FormatProps) {
         <button type="submit" title="Готово" aria-label="Готово">
           <Icon name="check" size={18} />
         </button>
-        <IconBtn name="close" size={18} title="Отмена" onClick={() => setUrl(null)} />
+        <IconBtn name="close" size={18} title="Отмена" onClick={cancel} />
       </form>
     )
   }

@@ -6,10 +6,10 @@ const ALL = /(?<![a-z0-9_а-яё])@(все|all)(?![a-z0-9_а-яё])/i
 const TYPED = /(?:^|\s)@([a-z0-9_а-яё]{0,32})$/i
 const MOST = 8
 
-export type Mentioned = Pick<User, "id" | "username" | "display_name" | "avatar">
+export type Mentioned = Pick<User, "username" | "display_name" | "avatar"> & { id: number | "all" }
 
-/** Everybody at once; no member has this id. */
-export const MENTION_ALL_ENTRY: Mentioned = { id: 0, username: "все", display_name: "Все участники" }
+/** Everybody at once. */
+export const MENTION_ALL_ENTRY: Mentioned = { id: "all", username: "все", display_name: "Все участники" }
 
 /** Ids of the users whose @name stands in the text, in its order. The server can't read it, and tells them by these. */
 export function mentionIds(text: string, users: Pick<User, "id" | "username">[]): number[] {
