@@ -1,7 +1,8 @@
 import { badInput } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 
-const PICTURE = "data:image/gif;base64,R0lGODlhAQABAIAAAC+0VwAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw=="
+const PICTURE =
+  "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAPAAAAB+AQMAAAAgIQ55AAAAA1BMVEUvtFfhzZPsAAAAG0lEQVR42u3BgQAAAADDoPlTH+ECVQEAAADfAA9CAAGei1nOAAAAAElFTkSuQmCC"
 
 /** No page is ever asked: the card tells only what stands in the address. */
 export function linkPreview(app: Service) {

@@ -16,6 +16,7 @@ export function TypedLink() {
   const { url, loading, preview } = useStore(link)
   const considered = isBot || isChannel || hasFiles ? null : text
   useEffect(() => link.consider(considered), [link, considered])
+  useEffect(() => () => link.consider(null), [link])
   if (!url || isRecording || !(loading || preview)) return null
   const host = hostOf(url)
   return (

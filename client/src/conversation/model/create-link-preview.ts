@@ -16,7 +16,7 @@ interface PreviewState {
 }
 
 /** Small enough to travel within the sealed message. */
-function shrinkPreviewImage(image: string): Promise<string | null> {
+async function shrinkPreviewImage(image: string): Promise<string | null> {
   const [type, data] = image.slice("data:".length).split(";base64,") as [string, string]
   return makeImageThumb(new Blob([base64.dec(data) as Uint8Array<ArrayBuffer>], { type }), IMAGE_SIDE, 0.7)
 }
@@ -27,7 +27,8 @@ async function askFor(url: string): Promise<LinkPreview | null> {
   const description = clampText(answer.description, LIMITS.description)
   if (!title && !description) return null
   const { image } = answer
-  const small = typeof image === "string" && DATA_IMAGE_RE.test(image) && (await shrinkPreviewImage(image))
+  const small =
+    typeof image === "string" && DATA_IMAGE_RE.test(image) && (await shrinkPreviewImage(image).catch(() => null))
   return { url, site: clampText(answer.site, LIMITS.site), title, description, ...(small && { image: small }) }
 }
 
