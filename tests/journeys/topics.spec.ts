@@ -48,6 +48,7 @@ test("a group's topics keep their own messages, unread counts and doors", async 
   await anna.page.getByText("Закрыть тему").click()
   await expect(boris.page.getByText("Тема «Еда» закрыта — писать в неё могут администраторы")).toBeVisible()
   await expect(boris.page.getByRole("textbox", { name: "Сообщение" })).toHaveCount(0)
+  await expect(boris.page.getByText("Писать в этой группе могут только администраторы")).toBeVisible()
   await chip(anna.page, "Еда").click({ button: "right" })
   await anna.page.getByText("Удалить тему").click()
   await anna.page.getByRole("dialog", { name: "Удалить тему «Еда»?" }).getByRole("button", { name: "Удалить" }).click()

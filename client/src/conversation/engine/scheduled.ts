@@ -40,7 +40,7 @@ export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { getTopic 
       key_version: Math.max(key.version, 1),
       send_at: date.toISOString(),
       client_id: sendId,
-      topic_id: getTopic() ?? undefined,
+      topic_id: getTopic() || undefined,
       ...wireFields(options),
     }
   }

@@ -215,8 +215,8 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     ): Promise<ChatMessage> {
       if (!chat.isSealed) throw new ApiError("Ключ чата недоступен", { status: 409 })
       const at = nextMoment()
-      const copy = localCopy(sendId, at, { payload: letter.payload, topic_id: topic, ...more })
-      letters.set(sendId, { ...letter, at, copy, fields: { ...letter.fields, topic_id: topic ?? undefined } })
+      const copy = localCopy(sendId, at, { payload: letter.payload, topic_id: topic || null, ...more })
+      letters.set(sendId, { ...letter, at, copy, fields: { ...letter.fields, topic_id: topic || undefined } })
       show(copy)
       letter.look?.then((look) => changeCopy(sendId, { payload: { ...letter.payload, ...look } as MediaPayload }))
       return mapMessage((await attemptAlone(sendId, upload))!, chat.store.getState().chatKey)

@@ -21,6 +21,12 @@ test.each<[string, Partial<Chat>, Gate | null, boolean]>([
   expect(flagsOf(chat, gate).canWrite).toBe(canWrite)
 })
 
+test("a closed topic keeps out members, not administrators", () => {
+  const around = { myId: 1, gate: null, topicClosed: true }
+  const canWrite = (my_role: Chat["my_role"]) => chatFlags(make({ type: "group", my_role }), around).canWrite
+  expect([canWrite("member"), canWrite("admin")]).toEqual([false, true])
+})
+
 test.each<[string, Partial<Chat>, { typing?: string; offline?: boolean }]>([
   ["в сети", {}, {}],
   ["печатает…", {}, { typing: "Борис" }],

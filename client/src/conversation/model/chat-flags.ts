@@ -29,16 +29,18 @@ export interface ChatFlags {
 interface Around {
   myId: number
   gate: Gate | null
+  /** The chosen topic is for administrators. */
+  topicClosed?: boolean
 }
 
-export function chatFlags(chat: Chat, { myId, gate }: Around): ChatFlags {
+export function chatFlags(chat: Chat, { myId, gate, topicClosed = false }: Around): ChatFlags {
   const { type, peer } = chat
   const [isGroup, isBot, isChannel] = [type === "group", type === "bot", type === "channel"]
   const isSaved = Boolean(chat.saved)
   const isDirect = type === "direct" && !isSaved
   const isAdmin = isChatAdmin(chat)
   const effectiveGate = chat.banned ? "CHAT_BANNED" : gate
-  const isClosed = effectiveGate !== null || Boolean(chat.bot_stopped)
+  const isClosed = effectiveGate !== null || Boolean(chat.bot_stopped) || (topicClosed && !isAdmin)
   const face = isBot ? peer?.face : undefined
   return {
     isGroup,

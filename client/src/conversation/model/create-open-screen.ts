@@ -7,7 +7,7 @@ import { chatFlags } from "./chat-flags.ts"
 import { createAttachments } from "./create-attachments.ts"
 import { createComposer } from "./create-composer.ts"
 import { createRecorder } from "./create-recorder.ts"
-import { createTopics } from "./create-topics.ts"
+import { closedTopic, createTopics } from "./create-topics.ts"
 import { createListScroll, type ListScroll } from "./list-place.ts"
 import { createMessageTools } from "./message-tools.ts"
 import type { OpenScreen, RowMarks } from "./open-screen.ts"
@@ -27,21 +27,25 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
   const chat = () => app.getState().chats.find(({ id }) => id === first.id) ?? first
   const myId = () => app.getState().user.id
   const rows = createStore<RowMarks>(() => ({ highlighted: null, picked: null, textPick: null, translations: {} }))
-  const topics = createTopics({ app, chat, conversation })
   const scroll = createListScroll({ atBottom, conversation, rows, myId, toast })
+  const topics = createTopics({ app, conversation, followBottom: scroll.followBottom })
   const list: ListScroll = {
     ...scroll,
     jumpTo(id) {
       if (scroll.showMessage(id)) return
       if (topics.getState().current === "all") return scroll.jumpTo(id)
       // It may lie in another topic.
-      topics.pick("all")
+      atBottom.current = false
+      topics.show("all")
       setTimeout(scroll.jumpTo, JUMP_PAUSE_MS, id)
     },
   }
   const { followBottom } = list
   const composer = createComposer({ app, chat, conversation, toast, followBottom })
-  const flags = () => chatFlags(chat(), { myId: myId(), gate: conversation.getState().gate })
+  const flags = () => {
+    const topicClosed = closedTopic(topics.getState()) !== undefined
+    return chatFlags(chat(), { myId: myId(), gate: conversation.getState().gate, topicClosed })
+  }
   const around = { chat, flags, conversation, composer, toast, followBottom }
   const screen = {
     chatId: first.id,

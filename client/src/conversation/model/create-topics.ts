@@ -1,4 +1,3 @@
-import type { Chat } from "@contract/chat.ts"
 import type { GroupTopic, TopicsReply } from "@contract/topics.ts"
 import { createStore } from "zustand/vanilla"
 import { latest } from "@/core/base/async.ts"
@@ -20,19 +19,28 @@ interface TopicsState {
 
 interface Around {
   app: AppStore
-  chat: () => Chat
   conversation: Conversation
+  followBottom: () => void
 }
 
+/** The chosen topic, when only administrators write in it. */
+export const closedTopic = ({ topics, current }: TopicsState): GroupTopic | undefined =>
+  topics.find(({ id, closed }) => id === current && closed)
+
 /** The topics of the open group, and which of them is looked at. */
-export function createTopics({ app, chat, conversation }: Around) {
+export function createTopics({ app, conversation, followBottom }: Around) {
   const store = createStore<TopicsState>(() => ({ topics: [], general: 0, current: "all" }))
   const begin = latest()
   const path = `/api/groups/${conversation.chatId}/topics`
 
-  const pick = (current: TopicChoice) => {
+  const show = (current: TopicChoice) => {
     store.setState({ current })
     conversation.setTopic(current === "all" ? null : current)
+  }
+  const pick = (current: TopicChoice) => {
+    show(current)
+    // The reader's place was one among other messages.
+    followBottom()
     conversation.markSeen()
   }
 
@@ -49,6 +57,8 @@ export function createTopics({ app, chat, conversation }: Around) {
 
   return {
     ...store,
+    /** Leaves the reader's place to the caller. */
+    show,
     pick,
     reload,
 
@@ -71,12 +81,6 @@ export function createTopics({ app, chat, conversation }: Around) {
         store.setState({ topics: [], general: 0, current: "all" })
         conversation.setTopic(null)
       }
-    },
-
-    /** The closed topic in which this person can't write. */
-    shutFor(isAdmin: boolean): GroupTopic | undefined {
-      const { topics, current } = store.getState()
-      return isAdmin || !chat().topics ? undefined : topics.find(({ id, closed }) => id === current && closed)
     },
   }
 }

@@ -13,7 +13,7 @@ import { type ChatFlags, chatFlags } from "./chat-flags.ts"
 import type { Attachments } from "./create-attachments.ts"
 import type { Composer } from "./create-composer.ts"
 import type { Recorder } from "./create-recorder.ts"
-import type { Topics } from "./create-topics.ts"
+import { closedTopic, type Topics } from "./create-topics.ts"
 import type { ListScroll } from "./list-place.ts"
 import type { MessageTools } from "./message-tools.ts"
 import type { Translation } from "./translations.ts"
@@ -75,9 +75,10 @@ export function useChat<T>(select: (chat: Chat, app: AppContextValue) => T): T {
 }
 
 export function useChatFlags(): ChatFlags {
-  const { conversation } = useOpenScreen()
+  const { conversation, topics } = useOpenScreen()
+  const topicClosed = useStore(topics, (state) => closedTopic(state) !== undefined)
   const gate = useConversationState(conversation, (state) => state.gate)
-  return useChat((chat, { user }) => chatFlags(chat, { myId: user.id, gate }))
+  return useChat((chat, { user }) => chatFlags(chat, { myId: user.id, gate, topicClosed }))
 }
 
 /** Unlike `useMessages` it doesn't compare thousands of messages one by one. */

@@ -29,7 +29,7 @@ import { MessageMenu } from "./menu/message-menu.tsx"
 import { SearchBar } from "./search/search-bar.tsx"
 import { ForwardSheet } from "./selection/forward-sheet.tsx"
 import { SelectionBar } from "./selection/selection-bar.tsx"
-import { TopicsBar, useShutTopic } from "./topics/topics-bar.tsx"
+import { TopicsBar } from "./topics/topics-bar.tsx"
 import { useNoDrops } from "./use-no-drops.ts"
 
 export interface ConversationScreenProps {
@@ -133,8 +133,7 @@ function OpenComments() {
 
 function Footer() {
   const hasComposer = useHasComposer()
-  const isShut = useShutTopic()
   const isSelecting = useStore(useOpenScreen().tools, ({ selected }) => selected !== null)
-  if (isSelecting || isShut) return null
+  if (isSelecting) return null
   return hasComposer ? <ComposerPanel /> : <FooterBar />
 }

@@ -5,6 +5,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
 import { SponsoredPost } from "@/screens.ts"
+import type { TopicChoice } from "../../model/create-topics.ts"
 import {
   type MessageId,
   useChat,
@@ -30,9 +31,8 @@ const SKELETON = [62, 40, 74, 33, 55, 46]
 const JUMP_PAUSE_MS = 30
 
 /** Blocks whose rows didn't change stay the same objects, and are not drawn again. */
-function useBlocks(anchor: MessageId | null): ListBlock[] {
+function useBlocks(topic: TopicChoice, anchor: MessageId | null): ListBlock[] {
   const all = useMessageList()
-  const topic = useStore(useOpenScreen().topics, ({ current }) => current)
   const messages = useMemo(
     () => (topic === "all" ? all : all.filter(({ topic_id }) => (topic_id ?? 0) === topic)),
     [all, topic],
@@ -90,8 +90,9 @@ export const MessageList = memo(function MessageList() {
     lastId: messages.at(-1)?.id,
   }))
   const { effectiveGate, isChannel, isAdmin } = useChatFlags()
+  const topic = useStore(screen.topics, ({ current }) => current)
   const { anchor, unread } = useUnreadAnchor()
-  const blocks = useBlocks(anchor)
+  const blocks = useBlocks(topic, anchor)
   const shared = useSharedRowProps()
   const box = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
@@ -102,7 +103,7 @@ export const MessageList = memo(function MessageList() {
   useLayoutEffect(() => list.attach(box.current!, content.current!), [list])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them moves the bottom
-  useLayoutEffect(() => list.settle(), [list, count, lastId, loading])
+  useLayoutEffect(() => list.settle(), [list, topic, count, lastId, loading])
 
   useLayoutEffect(() => {
     const divider = anchor === null ? null : document.getElementById("unread-sep")
@@ -161,7 +162,7 @@ export const MessageList = memo(function MessageList() {
           )}
           {!loading && isEmpty && loadError && <NoConnection retrying={retrying} onRetry={() => void retry()} />}
           {effectiveGate && (banned || !loading) && <GatePanel gate={effectiveGate} />}
-          {!loading && blocks.length === 0 && !loadError && !effectiveGate && <EmptyChat />}
+          {!loading && blocks.length === 0 && !loadError && (isEmpty || !hasMore) && !effectiveGate && <EmptyChat />}
           <div ref={content} className={css.rows}>
             {!banned &&
               blocks.map((block) => <MessageBlock key={block.id} block={block} shared={shared} unreadCount={unread} />)}

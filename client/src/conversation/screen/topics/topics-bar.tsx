@@ -5,7 +5,7 @@ import { countText } from "@/core/base/format.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
 import { Icon } from "@/core/ui/kit.ts"
-import type { TopicChoice } from "../../model/create-topics.ts"
+import { closedTopic, type TopicChoice } from "../../model/create-topics.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
 import { hasAdminRight } from "../../shared/chat-rights.ts"
 import strip from "../../shared/strips.module.css"
@@ -24,20 +24,14 @@ export function TopicsBar() {
   return isShown && <Bar />
 }
 
-/** Whether the person looks at a topic that is closed to them. */
-export function useShutTopic(): boolean {
-  const { topics: model } = useOpenScreen()
-  const { isAdmin } = useChatFlags()
-  return useStore(model, () => model.shutFor(isAdmin) !== undefined)
-}
-
 function Bar() {
   const { topics: model } = useOpenScreen()
-  const { topics, general, current } = useStore(model)
+  const state = useStore(model)
+  const { topics, general, current } = state
   const { isAdmin } = useChatFlags()
   const canManage = useChat((chat) => hasAdminRight(chat, "info"))
   const [edited, setEdited] = useState<GroupTopic | "new" | null>(null)
-  const shut = model.shutFor(isAdmin)
+  const shut = isAdmin ? undefined : closedTopic(state)
   const done = (deleted?: number) => {
     setEdited(null)
     if (deleted !== undefined && deleted === current) model.pick("all")
