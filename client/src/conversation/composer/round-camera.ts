@@ -50,7 +50,9 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
     }
     return stream
   }
+  /** In place of the camera before, which may still be on. */
   const show = async (stream: MediaStream, side: Facing) => {
+    stop(picture)
     facing = side
     picture = stream.getVideoTracks()
     video.srcObject = new MediaStream(picture)
@@ -67,15 +69,13 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
 
     /** The old camera stays when there is no other. */
     async flip() {
-      const [old, before] = [picture, facing]
+      const before = facing
       const next = before === "user" ? "environment" : "user"
       const other = await ask(next, false).catch(() => null)
-      if (other) {
-        await show(other, next)
-        return stop(old)
-      }
+      if (other) return show(other, next)
+      if (isClosed) return
       // Many phones open one camera at a time.
-      stop(old)
+      stop(picture)
       const late = await ask(next, false).catch(() => null)
       if (late) await show(late, next)
       else await show(await ask(before, false), before)

@@ -40,7 +40,7 @@ async function send(there: Conversation, target: Chat, message: ChatMessage, blo
       throw new Error("Боту можно переслать только фото или видео")
     }
     const file = new File([blob], name || "file", { type: mime })
-    return effect((sendId) => there.sendBotFile(file, caption, { forwardFrom, sendId }))
+    return effect((sendId) => there.sendBotFile(file, caption, { forwardFrom, sendId, kind }))
   }
   const payload = withoutLife(message.payload)
   if (!isPlain && (payload.t === "location" || payload.t === "contact")) {

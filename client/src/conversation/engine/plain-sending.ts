@@ -31,7 +31,8 @@ export function createPlainSending(chat: OpenChat, { track }: Uploads) {
       }
       await track(async ({ stop: { signal }, report }) => {
         const onProgress = (done: number) => report(done * 0.3)
-        const media = await prepareMedia(file, { onProgress, signal })
+        const ready = options.kind && { blob: file, kind: options.kind, name: file.name }
+        const media = ready ?? (await prepareMedia(file, { onProgress, signal }))
         signal.throwIfAborted()
         const { replyToId, forwardFrom, silent, album, album_i = 0, access } = options
         const inChannel = type === "channel" && { ...(album && { album, album_i }), ...paidPostFields(access) }

@@ -5,6 +5,7 @@ import { resetAccountMemory } from "@/core/base/wipe.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { ApiError } from "@/core/net/api.ts"
 import type { Conversation, SendOptions } from "../engine/conversation.ts"
+import type { ChatMessage } from "../shared/message.ts"
 import { createOpenScreen } from "./create-open-screen.ts"
 
 const photo = (name: string) => new File([name], name, { type: "image/jpeg" })
@@ -128,6 +129,15 @@ test("words that go with a file too large for a channel go with the next one", a
   composer.changeComposerText("Ещё новости")
   attachments.submit()
   await vi.waitFor(() => expect(composer.getState().text).toBe("Ещё новости"))
+})
+
+test("documents that are picked together all answer the same message", () => {
+  const { attachments, composer, sent } = open({ type: "direct" })
+  const asked = { id: 7, sender_id: 2, sender: { id: 2 }, meta: {}, payload: { t: "text", text: "Где отчёты?" } }
+  composer.startReply(asked as unknown as ChatMessage)
+  const large = new File([new Uint8Array(17_000_000)], "большой.pdf", { type: "application/pdf" })
+  attachments.addFiles([large, report])
+  expect(sent.map(({ replyToId }) => replyToId)).toEqual([7, 7])
 })
 
 test("photos wait for the press, other files don't; one view is for one", () => {

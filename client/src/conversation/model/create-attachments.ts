@@ -130,7 +130,7 @@ export function createAttachments(screen: Around): Attachments {
     const carrier = Math.max(0, parts.findIndex(isTaken))
     const ephemeral = !chat().saved
     parts.forEach(({ item, options }, index) => {
-      const reply = index === 0 && { replyToId: words?.replyToId, replyPreview: words?.replyPreview }
+      const reply = words && index === 0 && { replyToId: words.replyToId, replyPreview: words.replyPreview }
       const more = index === carrier ? words : reply
       conversation.sendFile(item.file, { ephemeral, ...item.look, ...options, ...more }).catch(tellOnce)
       release(item)
@@ -204,7 +204,8 @@ export function createAttachments(screen: Around): Attachments {
       const { isBot } = flags()
       const media = isBot ? [] : files.filter(isMedia)
       const others = files.filter((file) => !media.includes(file))
-      const room = DRAFT_ATTACHMENT_LIMIT - get().items.length
+      // More may have come back from a channel.
+      const room = Math.max(0, DRAFT_ATTACHMENT_LIMIT - get().items.length)
       if (media.length > room) toast(`Не больше ${DRAFT_ATTACHMENT_LIMIT} файлов за раз`, "info")
       if (media.length > 0) {
         add(media.slice(0, room).map(attachmentDraft))

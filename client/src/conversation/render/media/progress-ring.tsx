@@ -1,6 +1,6 @@
 import css from "./progress-ring.module.css"
 
-const RADIUS = 48
+const RADIUS = 47
 const LENGTH = 2 * Math.PI * RADIUS
 
 /** Around a round video. `done`: 0 to 1. */

@@ -21,11 +21,8 @@ function useFetchedLater(message: MediaMessage, chatKey: ChatKey | null, isNear:
   const done = useRef<unknown>(null)
 
   useEffect(() => {
-    if (!isOnServer || done.current === id) return
-    if (isNear) {
-      done.current = id
-      return
-    }
+    // Near the window it has a turn of its own, which it loses when it is flung past.
+    if (!isOnServer || isNear || done.current === id) return
     const stop = new AbortController()
     const { payload } = current.current
     const fetchIt = async () => {

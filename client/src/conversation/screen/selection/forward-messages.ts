@@ -10,13 +10,19 @@ import type { OpenScreen } from "../../model/open-screen.ts"
 import { isBotOrChannel } from "../../shared/chat-rights.ts"
 import { type ChatMessage, hasServerId, type MediaMessage } from "../../shared/message.ts"
 import { isMediaMessage } from "../../shared/payload.ts"
+import { prepareMedia } from "../../shared/prepare-media.ts"
 
 /** What takes longer, such as a video, goes on by itself: the person is told that it is on its way. */
 const PATIENCE_MS = 2000
 
-/** As it was sent: the sender's own copy may be the picture as the camera made it. */
+/** As it was sent: the sender's own copy may be the picture as the camera made it, with the place where it was taken. */
 const sentFile = (message: MediaMessage & { id: number }, key: ChatKey | null): Promise<Blob> =>
-  loadMessageMedia(message, key, message.payload).catch((error) => message.localBlob ?? Promise.reject(error))
+  loadMessageMedia(message, key, message.payload).catch(async (error) => {
+    const { localBlob, payload } = message
+    if (!localBlob) throw error
+    const file = new File([localBlob], payload.name, { type: localBlob.type })
+    return (await prepareMedia(file, { keepVideo: true })).blob
+  })
 
 /** The first failure ends it, and is told. */
 export async function forwardMessages(screen: OpenScreen, messages: ChatMessage[], target: Chat): Promise<void> {
