@@ -1,8 +1,8 @@
 import type { LiveData } from "../../contract/broadcasts.ts"
 
-/** With it every cluster of a recording begins, and with the byte 1A the recording itself. */
+/** With these every recording begins, and every cluster of one. */
+const RECORDING = Buffer.from([0x1a, 0x45, 0xdf, 0xa3])
 const CLUSTER = Buffer.from([0x1f, 0x43, 0xb6, 0x75])
-const FIRST_BYTE = 0x1a
 const KEPT_SLICES = 5
 
 /**
@@ -19,7 +19,8 @@ export function createMediaRun(mime: string) {
     /** What to send on; nothing for the late slices of the recorder before. */
     add(data: Buffer): LiveData | null {
       const isFirst = slices.length === 0
-      if (isFirst && data[0] !== FIRST_BYTE) return null
+      // The first slice can be a single byte.
+      if (isFirst && !RECORDING.subarray(0, data.length).equals(data.subarray(0, RECORDING.length))) return null
       slices.push(data)
       if (!header) {
         const joined = Buffer.concat(slices)

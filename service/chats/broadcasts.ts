@@ -51,6 +51,8 @@ interface Broadcast {
   host: { user_id: number; session_id: string; socket: Socket }
   /** Calls off the end that waits for a lost host. */
   comeBack?: () => void
+  /** The private that ended with the host's connection: they still show it when they come back. */
+  lostPrivate?: Private | null
   run: MediaRun
   viewers: Map<Socket, number>
   tips: Map<number, number>
@@ -181,6 +183,11 @@ function end(app: Service, one: Broadcast, reason: string) {
   tellState(app, one.chat_id)
 }
 
+/** Tabs share a session: slices of two recorders would spoil the stream. */
+function leaveHost({ chat_id, host }: Broadcast, next: Socket) {
+  if (host.socket !== next) tell([host.socket], "live:ended", { chat_id })
+}
+
 /** Only the device that shows itself. */
 function hosted(app: Service, { data, session }: SocketCall): Broadcast | undefined {
   const one = broadcastsOf(app).get(Number(data.chat_id))
@@ -229,6 +236,7 @@ export function broadcasts(app: Service) {
     if (before) {
       before.comeBack?.()
       endPrivate(app, before, "host_lost")
+      leaveHost(before, socket)
     }
     all.set(chat.id, {
       chat_id: chat.id,
@@ -255,17 +263,24 @@ export function broadcasts(app: Service) {
   sockets.on("live:resume", (call) => {
     const one = hosted(app, call)
     if (!one) return { ok: false }
+    const { lostPrivate } = one
     one.comeBack?.()
     one.comeBack = undefined
+    one.lostPrivate = undefined
+    leaveHost(one, call.socket)
     one.host.socket = call.socket
     one.run = createMediaRun(one.run.mime)
+    if (lostPrivate) {
+      const shown = privateFor(app, one, lostPrivate, call.user.id)
+      tell([call.socket], "live:private", { action: "ended", reason: "host_lost", private: shown })
+    }
     return { ok: true }
   })
 
   sockets.on("live:chunk", (call) => {
     const one = hosted(app, call)
     const { data } = call.data
-    if (!one || !Buffer.isBuffer(data) || data.length === 0) return
+    if (one?.host.socket !== call.socket || !Buffer.isBuffer(data) || data.length === 0) return
     const slice = one.run.add(data)
     if (slice) tell(receivers(one), "live:data", { chat_id: one.chat_id, ...slice })
   })
@@ -299,6 +314,7 @@ export function broadcasts(app: Service) {
     for (const one of all.values()) {
       if (one.host.socket !== socket) continue
       // Nobody pays for a picture that stands still.
+      one.lostPrivate = one.private
       endPrivate(app, one, "host_lost")
       one.comeBack = clock.after(HOST_GRACE_MS, () => end(app, one, "host_lost"))
     }

@@ -53,19 +53,20 @@ export type Person = Awaited<ReturnType<Awaited<ReturnType<typeof openTestApp>>[
 export async function openTestApp() {
   const app = await createService({ ports: [], test: true })
   const heard = new Map<number, { event: string; payload: unknown }[]>()
+  // As on the wire: what changes later must not change what was heard.
+  const hear = (id: number, event: string, payload: unknown) =>
+    heard.set(id, [...(heard.get(id) ?? []), { event, payload: structuredClone(payload) }])
   app.sockets.sendTo = (users, event, makePayload) => {
-    for (const id of typeof users === "number" ? [users] : new Set(users)) {
-      // As on the wire: what changes later must not change what was heard.
-      const payload = structuredClone(makePayload(id))
-      heard.set(id, [...(heard.get(id) ?? []), { event, payload }])
-    }
+    for (const id of typeof users === "number" ? [users] : new Set(users)) hear(id, event, makePayload(id))
   }
   for (const family of families) family(app)
 
   const person = (name: string, more?: Partial<UserRecord>) => {
     const user = app.accounts.addUser({ username: name, display_name: name, identity_pub: seal(32), ...more })
     const { session } = app.accounts.addSession({ user_id: user.id, device: "test", ip: "" })
-    const socket = { data: {} } as Socket
+    const openSocket = () =>
+      ({ data: {}, emit: (event: string, payload: unknown) => hear(user.id, event, payload) }) as unknown as Socket
+    const socket = openSocket()
     const request = async (method: string, path: string, body?: unknown): Promise<Response> => {
       const headers: Record<string, string> = { authorization: `Bearer ${app.accounts.accessToken(session)}` }
       if (body instanceof Uint8Array) headers["content-type"] = "application/octet-stream"
@@ -103,8 +104,10 @@ export async function openTestApp() {
         ),
       chat: (id: number) =>
         call<{ chats: Chat[] }>("GET", "/api/chats").then(({ chats }) => chats.find((chat) => chat.id === id)),
-      /** Sends a socket event; returns what the service acknowledges. */
-      emit: (event: string, payload: unknown) => app.sockets.receive({ user, session, socket }, event, payload),
+      openSocket,
+      /** Sends a socket event, from another tab with its own `socket`; returns what the service acknowledges. */
+      emit: (event: string, payload: unknown, from = socket) =>
+        app.sockets.receive({ user, session, socket: from }, event, payload),
       /** What came on the socket since the last look. */
       hears() {
         const events = heard.get(user.id) ?? []

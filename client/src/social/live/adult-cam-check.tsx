@@ -87,15 +87,17 @@ export function AdultCamCheck({ channelId, onClose }: Props) {
     try {
       await feed.open()
       await feed.begin()
+      feed.record({ mimeType, ...BITS }, (data) => {
+        const { connected, emit } = app.getState()
+        if (connected) emit("adultcam:chunk", { ...channel, data })
+      })
     } catch (error) {
+      // It may have begun all the same: its answer was lost, or came after the sheet had closed.
+      app.getState().emit("adultcam:stop", channel)
       for (const track of feed.getState().stream?.getTracks() ?? []) track.stop()
       const isRefused = (error as Error).name === "NotAllowedError"
       throw isRefused ? new Error("Разрешите Vellomirk доступ к камере и микрофону в настройках телефона") : error
     }
-    feed.record({ mimeType, ...BITS }, (data) => {
-      const { connected, emit } = app.getState()
-      if (connected) emit("adultcam:chunk", { ...channel, data })
-    })
     setPhase("live")
   })
   const [flip] = useAction(() => feed.flip())

@@ -18,12 +18,14 @@ export function createCameraFeed({ ask, renew, onOver }: Wiring) {
   let opening = 0
   let switching = false
 
+  const checkOpen = () => {
+    if (closed) throw new DOMException("Closed meanwhile", "AbortError")
+  }
   const open = async (facing: Facing) => {
+    checkOpen()
     const stream = await ask(facing)
-    if (closed) {
-      stopTracks(stream)
-      throw new DOMException("Closed meanwhile", "AbortError")
-    }
+    if (closed) stopTracks(stream)
+    checkOpen()
     for (const track of stream.getAudioTracks()) track.enabled = !getState().muted
     return stream
   }
@@ -57,6 +59,7 @@ export function createCameraFeed({ ask, renew, onOver }: Wiring) {
     },
 
     record(options: MediaRecorderOptions, onSlice: OnSlice) {
+      checkOpen()
       const { stream } = getState()
       if (!stream) return
       recorder = createSliceRecorder(options, onSlice)

@@ -42,8 +42,14 @@ export function LiveHostScreen({ chat, onClose }: Props) {
 
   useEffect(() => {
     host.open("video")
-    return host.close
-  }, [host])
+    const stop = app.getState().on("live:ended", ({ chat_id }) => {
+      if (chat_id === chat.id) host.ended()
+    })
+    return () => {
+      stop()
+      host.close()
+    }
+  }, [app, host, chat.id])
 
   return (
     <LiveRoom label="Прямой эфир" onClose={onClose}>

@@ -33,6 +33,10 @@ export function createLiveHost({ app, chatId, toast }: Around) {
   const { getState, setState } = store
   const { request, emit } = app.getState()
   let closed = false
+  const backToSetup = () => {
+    setState({ phase: "setup" })
+    toast("Трансляция прервалась", "error")
+  }
 
   const feed = createCameraFeed({
     ask(facingMode) {
@@ -40,10 +44,7 @@ export function createLiveHost({ app, chatId, toast }: Around) {
       return navigator.mediaDevices.getUserMedia({ audio: SOUND, video })
     },
     renew: async () => (await request<{ ok?: boolean }>("live:resume", chat)).ok === true,
-    onOver() {
-      setState({ phase: "setup" })
-      toast("Трансляция прервалась", "error")
-    },
+    onOver: backToSetup,
   })
 
   let camera: Promise<void> | undefined
@@ -67,30 +68,47 @@ export function createLiveHost({ app, chatId, toast }: Around) {
         return toast("Этот браузер не умеет вести трансляцию. Используйте приложение для Android или Chrome.", "error")
       }
       setState({ phase: "starting" })
+      // One that died in the broadcast before.
+      if (feed.getState().stream?.active === false) open(kind)
       // It may still be asking the person.
       await camera
+      if (closed) return
+      if (!feed.getState().stream) {
+        setState({ phase: "setup" })
+        return toast("Нет доступа к камере/микрофону", "error")
+      }
+      let refused = false
       try {
-        if (!feed.getState().stream) throw new Error("Нет доступа к камере/микрофону")
         const wish = { ...chat, kind, title: title.trim(), mime: mimeType }
         const answer = await request<{ error?: string }>("live:start", wish)
-        if (answer?.error) throw new Error(answer.error)
-        // Begun after the screen had closed.
-        if (closed) return emit("live:stop", chat)
+        refused = Boolean(answer?.error)
+        if (refused) throw new Error(answer.error)
         feed.record({ mimeType, ...BITS[kind] }, (data) => {
           if (app.getState().connected) emit("live:chunk", { ...chat, data })
         })
         setState({ phase: "live", startedAt: Date.now() })
       } catch (error) {
-        if (closed) return emit("live:stop", chat)
+        // It may have begun all the same: its answer was lost, or came after the screen had closed.
+        if (!refused) emit("live:stop", chat)
+        if (closed) return
         setState({ phase: "setup" })
         tellFailure(toast, error)
       }
+    },
+
+    /** The broadcast goes on from another tab or device, or the server has ended it. */
+    ended() {
+      if (!feed.isOn()) return
+      feed.stop()
+      backToSetup()
     },
 
     async flip() {
       try {
         if (!(await feed.flip())) toast("Другая камера не открылась", "error")
       } catch (error) {
+        // No camera came back, which the server can't know.
+        if (!feed.isOn()) emit("live:stop", chat)
         tellFailure(toast, error)
       }
     },

@@ -1,5 +1,4 @@
 import { type FormEvent, useEffect, useRef, useState } from "react"
-import { fmtInt } from "@/core/base/format.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Icon, useToast } from "@/core/ui/kit.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
@@ -51,7 +50,7 @@ export function LiveOverlay({ chatId, floats, comments, tips, canWrite, canTip }
         <div className={css.tips}>
           <span className={css.pill}>
             <Icon name="coin" size={15} />
-            {fmtInt(tips.total)} {COIN}
+            {fmtVlm(tips.total)} {COIN}
           </span>
           {tips.top.map(({ user, amount }, place) => (
             <span key={user.id} className={css.pill}>

@@ -11,7 +11,7 @@ import css from "./live.module.css"
 export function StaffKycReview() {
   const app = useAppStore()
   const toast = useToast()
-  const [id, setId] = useState<number | null>(null)
+  const [target, setTarget] = useState<{ id: number } | null>(null)
   const [kyc, setKyc] = useState<KycRequest | null>(null)
 
   useEffect(
@@ -19,38 +19,39 @@ export function StaffKycReview() {
       app.getState().on("staff:open", (event) => {
         if (event.kind !== "kyc" || !event.id) return
         setKyc(null)
-        setId(event.id)
+        setTarget({ id: event.id })
       }),
     [app],
   )
 
   useEffect(() => {
-    if (id === null) return
+    if (!target) return
     const gone = new AbortController()
-    api<KycReply>(`/api/cam/admin/kyc/${id}`, { signal: gone.signal }).then(
+    api<KycReply>(`/api/cam/admin/kyc/${target.id}`, { signal: gone.signal }).then(
       (reply) => setKyc(reply.kyc),
       (error) => {
         if (gone.signal.aborted) return
         toast((error as Error).message, "error")
-        setId(null)
+        setTarget(null)
       },
     )
     return () => gone.abort()
-  }, [id, toast])
+  }, [target, toast])
 
   const [decide, deciding] = useAction(async (action: KycDecision["action"]) => {
     const question = { title: "Отклонить", text: "Причина для пользователя", confirmLabel: "Отклонить" }
     const note = action === "reject" ? await askText({ ...question, required: true, danger: true }) : ""
     if (note === null || (action === "reject" && !note)) return
     const body: KycDecision = { action, note }
-    await api(`/api/cam/admin/kyc/${id}/decide`, { method: "POST", body })
+    await api(`/api/cam/admin/kyc/${target?.id}/decide`, { method: "POST", body })
     toast(action === "approve" ? "Одобрено" : "Отклонено", "success")
-    setId(null)
+    // The next one may have come meanwhile.
+    setTarget((now) => (now === target ? null : now))
   })
 
-  if (id === null) return null
+  if (!target) return null
   return (
-    <Sheet open tall title={`Верификация #${id}`} onClose={() => setId(null)}>
+    <Sheet open tall title={`Верификация #${target.id}`} onClose={() => setTarget(null)}>
       {!kyc ? (
         <Spinner size={30} />
       ) : kyc.open ? (
