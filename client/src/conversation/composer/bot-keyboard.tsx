@@ -16,8 +16,10 @@ export function useBotKeyboard() {
   const { isBot } = useChatFlags()
   const keyboard = useMessages(({ messages }) => (isBot ? replyKeyboardOf(messages, myId) : null))
   const [hidden, setHidden] = useState(false)
+  // Loaded anew, it is still the one that was hidden.
+  const looks = JSON.stringify(keyboard)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new keyboard is shown
-  useEffect(() => setHidden(false), [keyboard])
+  useEffect(() => setHidden(false), [looks])
   return { keyboard, hidden, setHidden }
 }
 
@@ -31,12 +33,15 @@ export function BotKeyboard({ keyboard, hidden }: KeyboardState) {
       {keyboard.rows.map((row, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a row is its place
         <div key={at}>
-          {row.map((key) => (
-            <button key={key.text} type="button" onClick={() => pressReplyKey(screen, key)}>
-              {key.web_app && "📲 "}
-              {key.text}
-            </button>
-          ))}
+          {row.map((key, place) => {
+            const name = `${place} ${key.text}`
+            return (
+              <button key={name} type="button" onClick={() => pressReplyKey(screen, key)}>
+                {key.web_app && "📲 "}
+                {key.text}
+              </button>
+            )
+          })}
         </div>
       ))}
     </fieldset>

@@ -33,9 +33,13 @@ export function openWebApp({ tools, toast }: OpenScreen, link: string, title?: s
   else toast("Бот прислал небезопасную ссылку — она не открыта", "error")
 }
 
-export async function tellBot({ list, conversation, toast }: OpenScreen, text: string) {
+const once = oneEffect()
+
+export async function tellBot({ chatId, list, conversation, toast }: OpenScreen, text: string) {
   list.followBottom()
-  await conversation.sendText(text).catch((error) => tellFailure(toast, error))
+  await once([chatId, text], (sendId) => conversation.sendText(text, { sendId })).catch((error) =>
+    tellFailure(toast, error),
+  )
 }
 
 export function pressReplyKey(screen: OpenScreen, key: ReplyKeyboard["rows"][number][number]) {
@@ -54,8 +58,6 @@ export function invoiceText({ title, total_amount, currency, vlm_amount }: Invoi
   const taken = vlm_amount === undefined ? "" : ` — с баланса спишется ${fmtCoin(vlm_amount)}`
   return `${title ? `«${title}». ` : ""}${sum}${taken}. Получатель — владелец бота «${owner}». Деньги уйдут сразу, вернуть их может только получатель.`
 }
-
-const once = oneEffect()
 
 async function callBack({ chatId, chat, toast }: OpenScreen, data: string, message: ChatMessage) {
   if (data.startsWith(INVOICE_CALLBACK_PREFIX)) {

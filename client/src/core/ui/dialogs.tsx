@@ -13,6 +13,8 @@ export interface ConfirmQuestion {
   text?: string
   confirmLabel?: string
   danger?: boolean
+  /** Only tells something: there is nothing to refuse. */
+  alert?: boolean
 }
 
 export interface TextQuestion extends ConfirmQuestion {
@@ -113,8 +115,8 @@ function Question({ request, onDone }: { request: DialogRequest; onDone: () => v
     },
   }
 
-  const { title, text, confirmLabel, danger } = request
-  const box = { title, text, confirmLabel, danger, blocked, onConfirm, onCancel }
+  const { title, text, confirmLabel, danger, alert } = request
+  const box = { title, text, confirmLabel, danger, alert, blocked, onConfirm, onCancel }
   return (
     <DialogBox {...box} role="dialog">
       {request.kind === "text" && (request.multiline ? <textarea rows={3} {...input} /> : <input {...input} />)}
@@ -129,7 +131,7 @@ interface BoxProps extends ConfirmQuestion {
 }
 
 function DialogBox(props: BoxProps & { role: "dialog" | "group"; blocked?: boolean }) {
-  const { title, text, confirmLabel = "Готово", danger, onConfirm, onCancel, children, role, blocked } = props
+  const { title, text, confirmLabel = "Готово", danger, alert, onConfirm, onCancel, children, role, blocked } = props
   const [level] = useState(() => levelAbove(LEVELS.sheet))
   const box = useRef<HTMLDivElement>(null)
   const id = useId()
@@ -158,9 +160,11 @@ function DialogBox(props: BoxProps & { role: "dialog" | "group"; blocked?: boole
         )}
         {children}
         <div className={css.buttons}>
-          <button type="button" className="btn ghost" onClick={onCancel}>
-            Отмена
-          </button>
+          {!alert && (
+            <button type="button" className="btn ghost" onClick={onCancel}>
+              Отмена
+            </button>
+          )}
           <button
             type="button"
             className={cls("btn", danger ? "danger" : "primary")}

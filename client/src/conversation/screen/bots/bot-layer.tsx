@@ -20,7 +20,7 @@ export function BotLayer() {
       app.getState().on("bot:toast", async ({ text, alert, url }) => {
         const link = url && safeBotUrl(url)
         // A refused alert opens nothing either.
-        if (alert && !(await askConfirm({ text, confirmLabel: "Понятно" }))) return
+        if (alert && !(await askConfirm({ text, confirmLabel: "Понятно", alert: !link }))) return
         if (!alert && text) toast(text, "info")
         if (link) window.open(link, "_blank", "noopener")
       }),
@@ -34,7 +34,8 @@ export function BotLayer() {
           bot={{ user_id: peer.id, name }}
           url={webApp.url}
           title={webApp.title}
-          onClose={() => tools.setState({ webApp: null })}
+          // A late answer of this page must not close the next one.
+          onClose={() => tools.setState((now) => (now.webApp === webApp ? { webApp: null } : now))}
         />
       )}
       {cameraCheck && <AdultCamCheck channelId={cameraCheck} onClose={() => tools.setState({ cameraCheck: null })} />}

@@ -2,6 +2,7 @@ import type { WebAppInitReply } from "@contract/bots.ts"
 import { useEffect, useRef, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { safeWebAppUrl } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm, Icon, IconBtn, Layer, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -12,9 +13,12 @@ import css from "./web-app-host.module.css"
 import {
   colorOf,
   frameAddress,
+  inkOn,
   type MainButton,
+  mainButtonOf,
   type Popup,
   plainAnswer,
+  popupOf,
   publicLink,
   readEvent,
   WEBAPP_THEME,
@@ -58,14 +62,15 @@ export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: 
   }
   const close = async () => {
     const text = "Закрыть приложение? Несохранённые изменения будут потеряны."
-    if (!asksToClose || (await askConfirm(text))) onClose()
+    if (!asksToClose || (await askConfirm({ text, confirmLabel: "Закрыть" }))) onClose()
   }
   useDismiss(LEVELS.webapp, () => void close())
   useModalFocus(room)
 
+  const once = useOneEffect()
   const [sendData] = useAction(async (data: unknown) => {
     const body = { user_id: bot.user_id, data: String(data ?? ""), button_text: title }
-    await api("/api/bots/webapp/data", { method: "POST", body })
+    await once(body, (idemKey) => api("/api/bots/webapp/data", { method: "POST", body, idemKey }))
     onClose()
   })
 
@@ -87,7 +92,7 @@ export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: 
       case "web_app_set_background_color":
         return setColors((old) => ({ ...old, body: colorOf({ color: eventData.color }, "bg_color") }))
       case "web_app_setup_main_button":
-        return setMain(eventData.is_visible ? (eventData as MainButton) : null)
+        return setMain(eventData.is_visible ? mainButtonOf(eventData) : null)
       case "web_app_setup_back_button":
         return setCanGoBack(eventData.is_visible === true)
       case "web_app_trigger_haptic_feedback":
@@ -105,7 +110,7 @@ export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: 
       case "web_app_open_invoice":
         return toast("Оплата счетов Telegram недоступна — используйте оплату USDT VLM внутри приложения", "error")
       case "web_app_open_popup":
-        return setPopup(eventData as Popup)
+        return setPopup(popupOf(eventData))
     }
   }
 
@@ -142,9 +147,9 @@ export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: 
         aria-modal="true"
         aria-label={title}
         tabIndex={-1}
-        style={{ background: colors.body }}
+        style={{ backgroundColor: colors.body }}
       >
-        <header className={css.header} style={{ background: colors.header }}>
+        <header className={css.header} style={{ backgroundColor: colors.header, color: inkOn(colors.header) }}>
           {canGoBack ? (
             <IconBtn name="back" title="Назад" onClick={() => send("back_button_pressed")} />
           ) : (
@@ -186,7 +191,7 @@ export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: 
               type="button"
               disabled={main.is_active === false || main.is_progress_visible}
               style={{
-                background: main.color || WEBAPP_THEME.button_color,
+                backgroundColor: main.color || WEBAPP_THEME.button_color,
                 color: main.text_color || WEBAPP_THEME.button_text_color,
               }}
               onClick={() => send("main_button_pressed")}
@@ -213,18 +218,19 @@ const LABELS: Record<string, string> = { ok: "ОК", close: "Закрыть", ca
 
 /** The page's own buttons; closing it another way is a no. */
 function PopupSheet({ popup, onAnswer }: { popup: Popup; onAnswer: (id: string | null) => void }) {
-  const { title, message, buttons = [] } = popup
+  const { title, message, buttons } = popup
   const no = buttons.find(({ type }) => type === "cancel" || type === "close")
   return (
-    <Sheet open title={title || " "} className="over-viewer" onClose={() => onAnswer(no?.id ?? null)}>
+    <Sheet open title={title} className="over-viewer" onClose={() => onAnswer(no?.id ?? null)}>
       <p className={css.message}>{message}</p>
       <div className={css.buttons}>
-        {(buttons.length > 0 ? buttons : [{ id: null, type: "close" }]).map((button) => {
-          const { id, type = "default" } = button
+        {(buttons.length > 0 ? buttons : [{ id: null, type: "close", text: "" }]).map((button, at) => {
+          const { id, type, text } = button
+          const key = `${at} ${id}`
           const look = type === "destructive" ? "danger" : button === no ? "ghost" : "primary"
           return (
-            <button key={id} type="button" className={`btn ${look}`} onClick={() => onAnswer(id)}>
-              {("text" in button && button.text) || LABELS[type] || "ОК"}
+            <button key={key} type="button" className={`btn ${look}`} onClick={() => onAnswer(id)}>
+              {text || LABELS[type] || "ОК"}
             </button>
           )
         })}

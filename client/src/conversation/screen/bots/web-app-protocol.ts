@@ -26,7 +26,7 @@ export interface WebAppEvent {
 }
 
 export interface MainButton {
-  text?: string
+  text: string
   color?: string
   text_color?: string
   is_active?: boolean
@@ -34,9 +34,27 @@ export interface MainButton {
 }
 
 export interface Popup {
-  title?: string
-  message?: string
-  buttons?: { id: string; type?: string; text?: string }[]
+  title: string
+  message: string
+  buttons: { id: string; type: string; text: string }[]
+}
+
+const wordsOf = (value: unknown) => (typeof value === "string" ? value : "")
+
+/** A page may send anything, and what is no text can't be drawn. */
+export const mainButtonOf = (data: Record<string, unknown>): MainButton => ({ ...data, text: wordsOf(data.text) })
+
+export function popupOf({ title, message, buttons }: Record<string, unknown>): Popup {
+  const given: Partial<Popup["buttons"][number]>[] = Array.isArray(buttons) ? buttons.filter(Boolean) : []
+  return {
+    title: wordsOf(title),
+    message: wordsOf(message),
+    buttons: given.map(({ id, type, text }) => ({
+      id: wordsOf(id),
+      type: wordsOf(type) || "default",
+      text: wordsOf(text),
+    })),
+  }
 }
 
 /** The page finds who opened it behind the "#", which its server never sees. */
@@ -73,6 +91,13 @@ export function colorOf({ color, color_key }: Record<string, unknown>, otherwise
   return Object.hasOwn(WEBAPP_THEME, String(color_key))
     ? WEBAPP_THEME[color_key as ThemeColor]
     : WEBAPP_THEME[otherwise]
+}
+
+/** What can be read on a colour that a page has chosen, "#rrggbb". */
+export function inkOn(color: string): string {
+  const [red = 0, green = 0, blue = 0] = (color.match(/[\da-f]{2}/gi) ?? []).map((part) => Number.parseInt(part, 16))
+  const isLight = red * 0.3 + green * 0.59 + blue * 0.11 > 140
+  return isLight ? WEBAPP_THEME.button_text_color : WEBAPP_THEME.text_color
 }
 
 export const publicLink = (path: string) => `https://t.me${path.startsWith("/") ? "" : "/"}${path}`

@@ -1,0 +1,21 @@
+import { expect, test } from "vitest"
+import { inkOn, mainButtonOf, popupOf, WEBAPP_THEME } from "./web-app-protocol.ts"
+
+test("what a page sends in place of texts can still be drawn", () => {
+  expect(mainButtonOf({ text: { a: 1 } }).text).toBe("")
+  expect(popupOf({ title: {}, message: "Точно?", buttons: [null, { id: "yes", text: ["Да"] }] })).toEqual({
+    title: "",
+    message: "Точно?",
+    buttons: [{ id: "yes", type: "default", text: "" }],
+  })
+  expect(popupOf({ buttons: null }).buttons).toEqual([])
+})
+
+test("a header can be read on any colour", () => {
+  expect(["#ffffff", "#ffd400", "#0d130f", "#1240ab"].map(inkOn)).toEqual([
+    WEBAPP_THEME.button_text_color,
+    WEBAPP_THEME.button_text_color,
+    WEBAPP_THEME.text_color,
+    WEBAPP_THEME.text_color,
+  ])
+})
