@@ -1,4 +1,4 @@
-import type { Page } from "playwright/test"
+import type { Page, Route } from "playwright/test"
 import { expect, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
@@ -38,8 +38,15 @@ test("a message goes out at its time, a reminder rings, and old messages go by t
   await sendLater(anna, "Уже не нужно")
   await anna.getByRole("button", { name: /^Завтра вечером/ }).click()
   await anna.getByText(/^2 отложенных сообщения/).click()
+  const loseAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await anna.route("**/api/scheduled/*", loseAnswer, { times: 1 })
   await anna.getByTitle("Изменить (вернуть текст в поле ввода)").last().click()
   await expect(field(anna)).toHaveValue("Уже не нужно")
+  await expect(anna.getByRole("dialog").getByText("Уже не нужно")).toBeHidden()
+  await anna.keyboard.press("Escape")
 
   const chooser = anna.waitForEvent("filechooser")
   await button(anna, "Вложение").click()

@@ -35,7 +35,9 @@ export function CardSheets({ sheet, onClose }: { sheet: CardSheet; onClose: () =
           isSaved
             ? undefined
             : async (position, minutes) => {
-                const sent = await send({ t: "live", ...position }, { live: { minutes } })
+                const sent = await once(minutes, (sendId) =>
+                  send({ t: "live", ...position }, { live: { minutes }, sendId }),
+                )
                 const until = sent?.meta.live?.until
                 if (until && hasServerId(sent)) startLiveLocation(sent.chat_id, sent.id, until)
               }

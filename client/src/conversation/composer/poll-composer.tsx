@@ -11,6 +11,7 @@ import {
   type PollToSend,
   QUESTION_MAX,
   readPoll,
+  removeOption,
   writeOption,
 } from "./poll-draft.ts"
 
@@ -83,7 +84,7 @@ export function PollComposer({ isChannel, onSend, onClose }: Props) {
                   name="close"
                   size={18}
                   title="Удалить"
-                  onClick={() => change({ options: options.filter((_, index) => index !== field) })}
+                  onClick={() => change({ options: removeOption(options, field) })}
                 />
               )}
             </div>

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { EMPTY_POLL, type PollForm, readPoll, writeOption } from "./poll-draft.ts"
+import { EMPTY_POLL, type PollForm, readPoll, removeOption, writeOption } from "./poll-draft.ts"
 
 const form = (more: Partial<PollForm>): PollForm => ({
   ...EMPTY_POLL,
@@ -13,7 +13,9 @@ test("a field follows the last one that is written into, up to ten", () => {
   expect(writeOption(["", ""], 0, "Да")).toEqual(["Да", ""])
   expect(writeOption(["", ""], 1, " ")).toEqual(["", " "])
   const nine = new Array<string>(9).fill("x")
-  expect(writeOption([...nine, ""], 9, "Да")).toHaveLength(10)
+  const ten = writeOption([...nine, ""], 9, "Да")
+  expect(ten).toHaveLength(10)
+  expect(removeOption(ten, 0)).toEqual([...nine.slice(1), "Да", ""])
 })
 
 test.each<[string, Partial<PollForm>, boolean, object | string]>([

@@ -25,12 +25,15 @@ export const EMPTY_POLL: PollForm = {
 
 export const filledOptions = (options: string[]) => options.map((text) => text.trim()).filter(Boolean)
 
-/** Below the last field that was written into stands another one. */
-export function writeOption(options: string[], field: number, text: string): string[] {
-  const next = options.map((old, index) => (index === field ? text.slice(0, OPTION_MAX) : old))
-  const isLast = field === options.length - 1
-  return isLast && text.trim() && next.length < OPTIONS_MAX ? [...next, ""] : next
-}
+/** The last field is an empty one, up to the tenth. */
+const withRoom = (options: string[]) =>
+  options.at(-1)?.trim() && options.length < OPTIONS_MAX ? [...options, ""] : options
+
+export const writeOption = (options: string[], field: number, text: string) =>
+  withRoom(options.map((old, index) => (index === field ? text.slice(0, OPTION_MAX) : old)))
+
+export const removeOption = (options: string[], field: number) =>
+  withRoom(options.filter((_, index) => index !== field))
 
 export interface PollToSend {
   q: string

@@ -1,6 +1,7 @@
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import { useEffect, useState } from "react"
 import { pluralRu } from "@/core/base/format.ts"
+import { isAnswered } from "@/core/net/one-effect.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { useMessages, useOpenScreen } from "../model/open-screen.ts"
 import { sendTimeLabel } from "../shared/send-time.ts"
@@ -38,10 +39,18 @@ export function ScheduledStrip() {
   }
   const edit = async (message: ScheduledMessage) => {
     const { text: words } = conversation.schedPayload(message)
-    await conversation.cancelScheduled(message.id)
+    const takeBack = () => {
+      const { text } = composer.getState()
+      if (`\n${text}`.endsWith(`\n${words}`)) return
+      composer.changeComposerText([text, words].filter(Boolean).join("\n"))
+    }
+    await conversation.cancelScheduled(message.id).catch((error) => {
+      // Only the answer may be lost, and the words are nowhere else then.
+      if (!isAnswered(error)) takeBack()
+      throw error
+    })
     close()
-    const { text } = composer.getState()
-    composer.changeComposerText([text, words].filter(Boolean).join("\n"))
+    takeBack()
     composer.focusSoon()
     toast("Отправка отменена — текст в поле ввода")
   }

@@ -61,21 +61,24 @@ function Times({
   soon = false,
 }: Omit<Props, "title" | "onClose">) {
   const [value, setValue] = useState(() => toLocalInputValue(inMinutes(60, new Date())))
-  const [pick, busy] = useAction(onPick)
+  const [run, busy] = useAction(onPick)
   const date = new Date(value)
+  const pick = (time: Date) => {
+    if (isSendTime(time)) void run(time)
+    // Time has gone on since the sheet was drawn.
+    else setValue(toLocalInputValue(inMinutes(60, new Date())))
+  }
   const fits = isSendTime(date)
   return (
     <form
       onSubmit={(event) => {
         event.preventDefault()
-        // Time has gone on since the button was drawn.
-        if (isSendTime(date)) void pick(date)
-        else setValue(toLocalInputValue(inMinutes(60, new Date())))
+        pick(date)
       }}
     >
       <div className="list" aria-busy={busy}>
         {presetTimes(soon).map(([label, time]) => (
-          <Row key={label} icon="clock" title={label} sub={sendTimeLabel(time)} onClick={() => void pick(time)} />
+          <Row key={label} icon="clock" title={label} sub={sendTimeLabel(time)} onClick={() => pick(time)} />
         ))}
       </div>
       <div className="card">

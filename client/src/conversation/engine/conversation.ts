@@ -121,6 +121,8 @@ export interface CardFields {
   forward_from?: string
   live?: { minutes: number }
   poll?: PollSettings
+  /** With the same one again it is not sent twice. */
+  sendId?: string
 }
 
 export interface HistoryWalk {

@@ -88,11 +88,10 @@ export function createSending(chat: OpenChat, { send, retry, removeLocal }: Seal
       return track((upload) => sendMedia(media, upload))
     },
 
-    async sendCard(payload, fields = {}) {
-      const sendId = newSendId()
+    async sendCard(payload, { sendId = newSendId(), ...fields } = {}) {
       const more = fields.poll && { poll: emptyPoll(fields.poll) }
       try {
-        return await send({ payload, fields: { ...fields } }, { more, sendId })
+        return await send({ payload, fields }, { more, sendId })
       } catch (error) {
         // It waits in the outbox and goes out by itself. Only a place to follow must not: it would be an old one by then.
         if (!fields.live && !isOutboxRefusal(error)) return null

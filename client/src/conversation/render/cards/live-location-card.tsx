@@ -18,7 +18,10 @@ function latestOf({ live_last }: ChatMessage, key: ChatKey | null): LivePosition
   if (!live_last || !key) return null
   try {
     const position = decryptPayload(key, live_last.data) as LivePosition
-    return hasPosition(position) ? position : null
+    if (!hasPosition(position)) return null
+    // A time of the sender's own making may be none at all.
+    const isTime = position.at && position.at > 0 && position.at <= Date.now()
+    return isTime ? position : { ...position, at: undefined }
   } catch {
     return null
   }
