@@ -146,6 +146,8 @@ export async function outboxChats(): Promise<number[]> {
 
 /** Something of this account would be lost with what the device keeps. */
 export async function hasUnsent(): Promise<boolean> {
+  // Words to bots and channels, and the new texts of old messages.
+  if (findKeys(/^vm_draft_unsent_/).length > 0) return true
   const lists = await Promise.all((await outboxChats()).map(outboxList))
   return lists.flat().some(isMine)
 }

@@ -1,6 +1,7 @@
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
+import { copyDraft, restoreDrafts } from "./draft-copies.ts"
 import type { NextAccess } from "./next-access.ts"
 
 /** What left the message field and may not have arrived: a new message, or the new text of an old one. */
@@ -37,6 +38,7 @@ function write(key: string, value: string | null) {
   const isMine = (getCachedUser()?.id ?? null) === getAccountId()
   if (isMine && writeKey(key, value)) unsaved.delete(key)
   else unsaved.set(key, value ?? "")
+  if (isMine) copyDraft(key, value)
 }
 
 function listOf(chatId: number): Unsent[] {
@@ -75,17 +77,25 @@ export function dropUnsent(chatId: number, key?: string): void {
 }
 
 const listeners = new Set<() => void>()
-/** Calls back when something didn't arrive. */
+const tellGivenBack = () => {
+  for (const listener of listeners) listener()
+}
+/** Calls back when something has come back. */
 export function onGivenBack(listener: () => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
 
+restoreDrafts().then(
+  (isNews) => isNews && tellGivenBack(),
+  () => {},
+)
+
 /** It didn't arrive. `next`: the key of the next try. */
 export function giveBack(chatId: number, unsent: Unsent, next: string): void {
   putUnsent(chatId, { ...unsent, key: next }, unsent.key)
   onTheWay.delete(unsent.key)
-  for (const listener of listeners) listener()
+  tellGivenBack()
 }
 
 /** The text as it was typed or, while nothing is, the oldest message that came back. */
@@ -130,8 +140,8 @@ export function addToDraft(chatId: number, text: string): void {
 }
 
 /** Id of the message that the draft answers. */
-export const getDraftReply = (chatId: number): number | null => Number(readKey(replyKey(chatId))) || null
+export const getDraftReply = (chatId: number): number | null => Number(read(replyKey(chatId))) || null
 
 /** A message that the server doesn't have yet is not kept. */
 export const setDraftReply = (chatId: number, id: unknown) =>
-  void writeKey(replyKey(chatId), typeof id === "number" ? String(id) : null)
+  write(replyKey(chatId), typeof id === "number" ? String(id) : null)
