@@ -36,6 +36,8 @@ test.each([
   ["bank.example", BRAND],
   ["\u200b«www.bank.example»: вход", BRAND],
   ["Войти: http://bank.example", BRAND],
+  ["https://bank.\u200bexam\u2060ple/login", BRAND],
+  ["https://ｂank．example", BRAND],
   ["сбербанк.рф", BRAND],
   ["https://evil.example/a?b", null],
   ["www.evil.example", null],

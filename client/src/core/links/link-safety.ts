@@ -44,7 +44,8 @@ const FILE_NAME = /\.(pdf|docx?|xlsx?|pptx?|txt|csv|jpe?g|png|gif|mp[34]|html?|j
 
 /** Whether the words of a link name another site than the one where it leads. */
 function isDisguised(host: string, label: string): boolean {
-  const named = SITE_NAME.exec(label)?.[1]
+  // As it is read: signs that nobody sees would hide the name from us alone.
+  const named = SITE_NAME.exec(label.normalize("NFKC").replace(/\p{DI}/gu, ""))?.[1]
   if (!named || FILE_NAME.test(named) || !URL.canParse(`https://${named}`)) return false
   const site = new URL(`https://${named}`).hostname.replace(/^www\./, "")
   return host !== site && !host.endsWith(`.${site}`)
