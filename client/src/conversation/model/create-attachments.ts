@@ -5,6 +5,7 @@ import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
 import { canInChat, isBotOrChannel } from "../shared/chat-rights.ts"
 import { MEDIA_CONFIG } from "../shared/media-config.ts"
+import { fileKind } from "../shared/prepare-media.ts"
 import { makeVideoThumb, type VideoThumb } from "../shared/videos.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { Words } from "./create-composer.ts"
@@ -21,7 +22,7 @@ export interface DraftAttachment {
   file: File
   /** An object URL of it. */
   url: string
-  /** A "file" is here only when it couldn't be sent, or is a picture that this browser can't open. */
+  /** A "file" is here only when it couldn't be sent, or is a picture that goes out as one: nobody can see it once. */
   kind: "image" | "video" | "file"
   /** In the photo editor. */
   editable: boolean
@@ -58,8 +59,9 @@ export interface Attachments extends StoreApi<PendingAttachments> {
 const isMedia = ({ type }: File) => /^(image|video)\//.test(type)
 
 function attachmentDraft(file: File): DraftAttachment {
-  const kind = file.type.startsWith("video") ? "video" : isMedia(file) ? "image" : "file"
-  const editable = kind === "image" && !/gif|svg/i.test(file.type)
+  const sentAs = fileKind(file)
+  const kind = sentAs === "image" || sentAs === "video" ? sentAs : "file"
+  const editable = kind === "image" && !/gif/i.test(file.type)
   return { id: Math.random().toString(36).slice(2), file, url: URL.createObjectURL(file), kind, editable }
 }
 
