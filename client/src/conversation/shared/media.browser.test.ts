@@ -64,6 +64,10 @@ test("a large video is played into a smaller one, with its sound; a small one st
   await userEvent.click(document.body)
   const video = new File([await (await fetch(clip)).blob()], "клип.mp4", { type: "video/mp4" })
   expect(await prepareMedia(video)).toMatchObject({ blob: video, kind: "video", name: "клип.mp4" })
+  const home = "+55.7558+037.6173+150.000/"
+  const { blob: shared } = await prepareMedia(new File([video, home, "+1.5"], "дом.mov", { type: "video/quicktime" }))
+  const end = await shared.slice(video.size).text()
+  expect([shared.type, end]).toEqual(["video/quicktime", "+00.0000+000.0000+000.000/+1.5"])
   const thumb = await makeVideoThumb(video)
   expect(thumb).toMatchObject({ w: 960, h: 540 })
   expect(thumb.thumb).toMatch(/^data:image\/jpeg/)

@@ -134,12 +134,34 @@ async function record(video: Capturable, type: string, { onProgress, signal }: R
   }
 }
 
-/** Plays a large video into a smaller one. What can't be made smaller stays as it is. */
+/** What cameras write into a video to tell where it was taken, as "+55.7558+037.6173+150/". */
+const PLACE = /[+-]\d{2}\.\d{3,}[+-]\d{3}\.\d{3,}(?:[+-]\d+(?:\.\d+)?)?/g
+const LONGEST_PLACE = 64
+const LOOK_BYTES = 4 * MB
+
+/** The same video with zeros there; everything else stays where it is. */
+async function withoutPlace(file: Blob): Promise<Blob> {
+  const parts: BlobPart[] = []
+  let kept = 0
+  for (let from = 0; from < file.size; from += LOOK_BYTES) {
+    // A character for each byte.
+    const bytes = await file.slice(from, from + LOOK_BYTES + LONGEST_PLACE).arrayBuffer()
+    for (const { 0: place, index } of new TextDecoder("latin1").decode(bytes).matchAll(PLACE)) {
+      // It may be cut off here: the next look sees the whole of it.
+      if (index >= LOOK_BYTES) break
+      parts.push(file.slice(kept, from + index), place.replace(/\d/g, "0"))
+      kept = from + index + place.length
+    }
+  }
+  return kept ? new Blob([...parts, file.slice(kept)], { type: file.type }) : file
+}
+
+/** Plays a large video into a smaller one. What can't be made smaller stays as it is, but for the place where it was taken. */
 export async function reencodeVideo(file: Blob, options: ReencodeOptions = {}): Promise<{ blob: Blob; mime: string }> {
-  const unchanged = { blob: file, mime: file.type }
+  const unchanged = async () => ({ blob: await withoutPlace(file), mime: file.type })
   const type = recorderMime("video")
   const canCapture = "captureStream" in HTMLVideoElement.prototype && "captureStream" in HTMLCanvasElement.prototype
-  if (file.size < MEDIA_CONFIG.videoReencodeAboveMb * MB || !type || !canCapture) return unchanged
+  if (file.size < MEDIA_CONFIG.videoReencodeAboveMb * MB || !type || !canCapture) return unchanged()
   const smaller = await withVideo(file, async (video) => {
     if (!(video.duration <= MEDIA_CONFIG.videoMaxReencodeSec) || !video.videoWidth) return null
     // Muted, it would be recorded without its sound.
@@ -152,5 +174,5 @@ export async function reencodeVideo(file: Blob, options: ReencodeOptions = {}): 
       return null
     }
   })
-  return smaller?.size && smaller.size < file.size ? { blob: smaller, mime: smaller.type } : unchanged
+  return smaller?.size && smaller.size < file.size ? { blob: smaller, mime: smaller.type } : unchanged()
 }
