@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from
 import { isChatAdmin } from "@/conversation/shared/chat-rights.ts"
 import { RichText } from "@/conversation/shared/rich-text.tsx"
 import { formatTime } from "@/core/base/dates.ts"
+import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
@@ -46,7 +47,10 @@ function Thread({ chat, postId }: Props) {
   const [listed, setListed] = useState<Listed>({ comments: new Map(), more: false })
   const [loaded, setLoaded] = useState(false)
   const [error, setError] = useState<Error | null>(null)
-  const [text, setText] = useState("")
+  // It goes with the account, like the drafts of messages.
+  const draftKey = `vm_draft_post_${postId}`
+  const [text, setText] = useState(() => readKey(draftKey) ?? "")
+  useEffect(() => void writeKey(draftKey, text.trim() ? text : null), [draftKey, text])
   const [target, setTarget] = useState<PostComment | null>(null)
   const follows = useRef(true)
   const end = useRef<HTMLDivElement>(null)
@@ -99,8 +103,9 @@ function Thread({ chat, postId }: Props) {
     const { comment } = await once(body, (idemKey) => api<CommentReply>(path, { method: "POST", body, idemKey }))
     follows.current = true
     put([comment])
-    setText("")
-    setTarget(null)
+    // What was typed meanwhile is the next one.
+    setText((now) => (now.trim() === body.text ? "" : now))
+    setTarget((now) => (now === target ? null : now))
   })
   const [remove] = useAction(async ({ id, user }: PostComment) => {
     const sure = await askConfirm({

@@ -323,7 +323,8 @@ function Reply({ author, story, opened, onReplying }: ReplyProps) {
   const [send, sending] = useAction(async () => {
     await sendStoryReply(app, author, story.kind, opened?.payload, { text: text.trim(), client_id: sendId.current })
     sendId.current = newSendId()
-    setText("")
+    // What was typed meanwhile is the next one.
+    setText((now) => (now === text ? "" : now))
     field.current?.blur()
     toast("Ответ отправлен в личные сообщения", "success")
   })
