@@ -54,7 +54,8 @@ const isPublic = ({ channel }: Channel) => channel.is_public || channel.username
 export function foundChat(app: Service, { id, name, avatar, about = "", channel }: ChatRecord): FoundChat {
   const store = chatStore(app)
   const members_count = store.membersOf(id).length
-  const posts = store.lineOf(id).filter(({ type }) => type !== "system").length
+  // How much a group writes is its own affair.
+  const posts = channel && store.lineOf(id).filter(({ type }) => type !== "system").length
   const { username = "", adult = false } = channel ?? {}
   return { id, type: channel ? "channel" : "group", name, avatar, about, members_count, username, posts, adult }
 }

@@ -3,7 +3,7 @@ import { expect, signIn, test } from "../harness/page.ts"
 
 const tab = (page: Page, name: string) => page.getByRole("navigation", { name: "Вкладки чатов" }).getByText(name)
 
-test("folders made on two devices at once are on both", async ({ person, browser }) => {
+test("folders made on two devices at once are on both", async ({ person, browser, service }) => {
   const anna = await person("Анна")
   const phone = anna.page
   await phone.getByRole("button", { name: "Новый чат" }).first().click()
@@ -24,10 +24,13 @@ test("folders made on two devices at once are on both", async ({ person, browser
   }
   await makeFolder(phone, "Дом")
   await expect(tab(computer, "Дом")).toBeVisible()
-  // This device slept while the other one made a folder: its own must not take that away.
+  // This device slept while the other one made a folder. The connection it had ends with the service.
   await phone.context().setOffline(true)
+  await service.stop()
+  await service.startAgain()
   await makeFolder(computer, "Работа")
   await phone.context().setOffline(false)
+  await expect(tab(phone, "Работа")).toBeVisible()
   await makeFolder(phone, "Дача")
   for (const page of [phone, computer]) {
     for (const name of ["Дом", "Работа", "Дача"]) await expect(tab(page, name)).toBeVisible()

@@ -6,7 +6,7 @@ import { clearIosNotifications } from "@/core/native/native.ts"
 import { api } from "@/core/net/api.ts"
 import { useDesktopNotifications } from "@/core/notifications/desktop-notifications.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { initFolders } from "@/social/shared/folders.ts"
+import { initFolders, refreshFolders } from "@/social/shared/folders.ts"
 import { setAppTitle } from "./document-title.ts"
 
 export const countUnread = ({ chats }: { chats: Chat[] }) =>
@@ -21,11 +21,14 @@ async function tellTimeZone() {
 
 /** What goes on unseen while somebody is signed in. Apart from the frame, which need not follow every message. */
 export function Upkeep({ chatId }: { chatId: number | null }) {
-  const { user, on, chats } = useApp(({ user, on, chats }) => ({ user, on, chats }))
+  const { user, on, chats, connected } = useApp(({ user, on, chats, connected }) => ({ user, on, chats, connected }))
   const userId = user?.id
   const unread = countUnread({ chats })
 
   useEffect(() => (userId ? initFolders(userId, on) : undefined), [userId, on])
+  useEffect(() => {
+    if (userId && connected) void refreshFolders(userId)
+  }, [userId, connected])
 
   useEffect(() => {
     if (userId) tellTimeZone().catch(() => {})

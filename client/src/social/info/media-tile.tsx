@@ -26,22 +26,30 @@ export function MediaTile({ message, chatKey, onResolved, onOpen }: Props) {
   const isNear = useNearby(frame, NEAR_PX, ".media-list")
   const [attempt, retry] = useReducer((count: number) => count + 1, 0)
   const [isWanted, setWanted] = useState(false)
-  const isEnabled = isVideo ? isWanted : isNear || isWanted
+  /** It is to be shown as soon as it is there. */
+  const [isWaiting, setWaiting] = useState(false)
+  const isEnabled = isWanted || (isNear && !isVideo)
   // Who presses waits for it: it goes before what is only seen.
   const { url, err } = useMessageMedia(message, chatKey, attempt, isEnabled, isVideo ? undefined : frame)
 
   const current = useRef({ message, onResolved, onOpen })
   current.current = { message, onResolved, onOpen }
   useEffect(() => {
-    if (url) current.current.onResolved(id)
-    if (!isWanted || !(url || err)) return
-    setWanted(false)
-    if (url) current.current.onOpen(current.current.message)
-  }, [id, url, err, isWanted])
+    if (!url) return
+    current.current.onResolved(id)
+    if (!isWaiting) return
+    setWaiting(false)
+    current.current.onOpen(current.current.message)
+  }, [id, url, isWaiting])
+  useEffect(() => {
+    // Only a new failure: the one that is still there at the next press must not end its wait.
+    if (err) setWaiting(false)
+  }, [err])
 
   const press = () => {
     if (err) retry()
     setWanted(true)
+    setWaiting(true)
   }
   return (
     <button
@@ -60,7 +68,7 @@ export function MediaTile({ message, chatKey, onResolved, onOpen }: Props) {
       )}
       {err ? (
         <Icon name="warn" size={24} />
-      ) : isWanted || (!isVideo && !url && !payload.thumb) ? (
+      ) : isWaiting || (!isVideo && !url && !payload.thumb) ? (
         <Spinner size={22} />
       ) : (
         isVideo && <Icon name="play" size={26} />

@@ -47,6 +47,7 @@ export function MemberSheet({ chat, member, onClose }: Props) {
       return next === "admin" ? `${name} — администратор` : `${name} больше не администратор`
     })
   const remove = async () => {
+    if (busy) return
     const sure = await askConfirm({
       title: `Удалить ${name}?`,
       text: "Человек выйдет из группы и из звонка в ней. Старые сообщения у него останутся, новые — нет.",
@@ -62,6 +63,7 @@ export function MemberSheet({ chat, member, onClose }: Props) {
     })
   }
   const handOver = async () => {
+    if (busy) return
     const sure = await askConfirm({
       title: `Передать группу ${name}?`,
       text: "Новый владелец сможет назначать администраторов и удалить вас из администраторов.",

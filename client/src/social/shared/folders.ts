@@ -25,18 +25,21 @@ function show(userId: number, { folders }: Partial<FoldersReply>): void {
 
 const load = () => api<FoldersReply>("/api/folders")
 
-/** Keeps the person's folders current; returns the end of it. */
+/** Shows the person's folders, and what their other devices make of them; returns the end of it. */
 export function initFolders(userId: number, on: SocketActions["on"]): () => void {
   if (userId !== store.getState().userId) {
     const kept = readJson<ChatFolder[]>(keyOf(userId))
     store.setState({ userId, folders: Array.isArray(kept) ? kept : NONE })
   }
+  return on("folders", (reply) => show(userId, reply))
+}
+
+/** For every new connection: nobody tells later what other devices changed while there was none. */
+export const refreshFolders = (userId: number): Promise<void> =>
   load().then(
     (reply) => show(userId, reply),
     () => {},
   )
-  return on("folders", (reply) => show(userId, reply))
-}
 
 const inTurn = runSerial()
 

@@ -1,24 +1,34 @@
 import type { PrivacyReply } from "@contract/privacy.ts"
+import { useRef, useState } from "react"
+import { latest, runSerial } from "@/core/base/async.ts"
 import { raise } from "@/core/base/window-events.ts"
-import { useAction } from "@/core/hooks/use-action.ts"
+import { tellFailure } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { Row, Toggle } from "@/core/ui/kit.ts"
+import { Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import css from "./privacy.module.css"
 
 /** The person's settings; a change shows at once and goes back when it fails. */
 function usePrivacy() {
   const { data, setData } = useLoad((signal) => api<PrivacyReply>("/api/privacy", { signal }), [])
-  const [save] = useAction(async (change: PrivacyReply) => {
-    const old = data ?? {}
-    setData({ ...old, ...change })
+  const toast = useToast()
+  const [{ inTurn, begin }] = useState(() => ({ inTurn: runSerial(), begin: latest() }))
+  const kept = useRef<PrivacyReply>(undefined)
+  /** Returns whether it is kept. A time is changed at every digit: the next change doesn't wait for the last answer. */
+  const save = async (change: PrivacyReply): Promise<boolean> => {
+    const isLatest = begin()
+    kept.current ??= data
+    setData((old) => ({ ...old, ...change }))
     try {
-      await api("/api/privacy", { method: "PATCH", body: change })
+      await inTurn(() => api("/api/privacy", { method: "PATCH", body: change }))
+      kept.current = { ...kept.current, ...change }
+      return true
     } catch (error) {
-      setData(old)
-      throw error
+      tellFailure(toast, error)
+      if (isLatest()) setData(kept.current ?? {})
+      return false
     }
-  })
+  }
   return [data, save] as const
 }
 
