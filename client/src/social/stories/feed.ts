@@ -6,16 +6,21 @@ import { api } from "@/core/net/api.ts"
 /** As last loaded: the bar shows it at once when it is drawn again. */
 export const storyFeed = createStore<{ feed: StoryFeed | null }>(() => ({ feed: null }))
 
-let wiped = 0
+let asked = 0
+/** Which question the feed shown answers: on a slow line an older answer may come after it. */
+let shown = 0
 onAccountWipe(() => {
-  wiped++
+  shown = ++asked
   storyFeed.setState({ feed: null })
 })
 
 export async function loadStories(): Promise<StoryFeed> {
-  const account = wiped
+  const mine = ++asked
   const feed = await api<StoryFeed>("/api/stories")
-  if (account === wiped) storyFeed.setState({ feed })
+  if (mine > shown) {
+    shown = mine
+    storyFeed.setState({ feed })
+  }
   return feed
 }
 

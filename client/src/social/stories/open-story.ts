@@ -2,8 +2,9 @@ import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { apiBlob } from "@/core/net/uploads.ts"
-import { decryptFile, decryptPayload, unsealWithIdentity } from "@/core/vault/chat-keys.ts"
-import type { StoryPayload } from "./story-payload.ts"
+import { decryptPayload, toChatKey, unsealWithIdentity } from "@/core/vault/chat-keys.ts"
+import { openFile } from "@/core/vault/file-sealer.ts"
+import { readStoryPayload, type StoryPayload } from "./story-payload.ts"
 
 export interface OpenStory {
   payload: StoryPayload
@@ -30,23 +31,24 @@ onAccountWipe(() => {
   for (const id of [...opened.keys()]) evictStory(id)
 })
 
+const unreadable = (cause?: unknown): never => {
+  throw new Error("Историю не удалось расшифровать", { cause })
+}
+
 async function open({ id, content, sealed_key, has_file }: Story, author: User): Promise<OpenStory> {
   if (!sealed_key || !author.identity_pub) throw new Error("Нет ключа истории")
-  const key = await unsealWithIdentity(author.identity_pub, sealed_key)
-  const payload = decryptPayload(key, content) as StoryPayload | { t: "error" }
-  if (payload.t === "error") throw new Error("Историю не удалось расшифровать")
+  const key = await unsealWithIdentity(author.identity_pub, sealed_key).catch(unreadable)
+  const payload = readStoryPayload(decryptPayload(key, content)) ?? unreadable()
   if (!has_file) return { payload, url: null, overlay: null }
 
-  const sealed = new Uint8Array(await (await apiBlob(`/api/stories/${id}/file`)).arrayBuffer())
-  const bytes = decryptFile(key, sealed)
+  const sealed = await apiBlob(`/api/stories/${id}/file`)
+  const file = await openFile(toChatKey(new Map([[1, key]])), sealed, "").catch(unreadable)
   const { ov, mime = "application/octet-stream" } = payload
-  const length = Number(ov?.len)
-  const cut = length > 0 && length < bytes.length ? bytes.length - length : bytes.length
-  const overlayType = ov?.mime === "image/webp" ? "image/webp" : "image/png"
+  const cut = ov && ov.len < file.size ? file.size - ov.len : file.size
   return {
     payload,
-    url: URL.createObjectURL(new Blob([bytes.slice(0, cut)], { type: mime })),
-    overlay: cut < bytes.length ? URL.createObjectURL(new Blob([bytes.slice(cut)], { type: overlayType })) : null,
+    url: URL.createObjectURL(file.slice(0, cut, mime)),
+    overlay: ov && cut < file.size ? URL.createObjectURL(file.slice(cut, file.size, ov.mime)) : null,
   }
 }
 

@@ -1,7 +1,8 @@
-import type { StoryKind } from "@contract/stories.ts"
+import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { api } from "@/core/net/api.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
 import { encryptPayload, fetchChatKey } from "@/core/vault/chat-keys.ts"
 import type { StoryPayload } from "./story-payload.ts"
 
@@ -10,28 +11,27 @@ const PART_MAX = 80
 export interface StoryReply {
   text: string
   reaction?: string
-  /** The same over all tries: the answer of one may be lost after the author has got it. */
-  client_id: string
 }
+
+/** A try may reach the author although its answer is lost. The next one may come from a story opened anew. */
+const once = oneEffect()
 
 /** Goes to the author's direct chat. */
 export async function sendStoryReply(
   app: AppStore,
   author: User,
-  kind: StoryKind,
+  { id, kind }: Story,
   payload: StoryPayload | undefined,
-  { text, reaction, client_id }: StoryReply,
+  { text, reaction }: StoryReply,
 ): Promise<void> {
   const chat = await app.getState().createDirect(author)
   const key = await fetchChatKey(chat)
   if (!key) throw new Error("Ключ чата недоступен")
   const part = (payload?.text ?? payload?.caption)?.slice(0, PART_MAX)
   const story = { kind, ...(part && { text: part }), ...(reaction && { reaction }) }
-  const body = {
-    type: "e2e",
-    content: encryptPayload(key, { t: "text", text, story }),
-    key_version: Math.max(key.version, 1),
-    client_id,
-  }
-  await api(`/api/chats/${chat.id}/messages`, { method: "POST", body, idemKey: client_id })
+  const content = encryptPayload(key, { t: "text", text, story })
+  await once([app.getState().user.id, id, text, reaction], (client_id) => {
+    const body = { type: "e2e", content, key_version: Math.max(key.version, 1), client_id }
+    return api(`/api/chats/${chat.id}/messages`, { method: "POST", body, idemKey: client_id })
+  })
 }

@@ -78,7 +78,7 @@ export function StoriesBar() {
   return (
     // A swipe from the screen's edge that begins on ".folders" scrolls it instead of going back.
     <section className={`folders ${css.bar}`} aria-label="Истории">
-      <div className={css.circle}>
+      <div className={`${css.circle} ${css.own}`}>
         <button type="button" className={css.face} onClick={pressOwn}>
           <span className={cls(css.ring, !job && mine.length > 0 && css.fresh)}>
             <Avatar user={user} size={56} />
@@ -104,7 +104,7 @@ export function StoriesBar() {
           </button>
         </div>
       ))}
-      {authors.length === 0 && (
+      {feed && authors.length === 0 && (
         <p className={css.hint}>Истории на 24 часа видят только ваши контакты. Зашифрованы — сервер их не видит</p>
       )}
       {open === "composer" && <StoryComposer onClose={() => setOpen(null)} onDone={() => setOpen(null)} />}

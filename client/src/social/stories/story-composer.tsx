@@ -1,4 +1,4 @@
-import type { ContactsReply, User } from "@contract/user.ts"
+import type { ContactsReply } from "@contract/user.ts"
 import { useEffect, useRef, useState } from "react"
 import { makeVideoThumb } from "@/conversation/shared/videos.ts"
 import { readJson, writeKey } from "@/core/base/storage.ts"
@@ -7,7 +7,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
-import { IconBtn, Layer, LoadError, Row, Sheet, Spinner, Toggle, useToast } from "@/core/ui/kit.ts"
+import { IconBtn, Layer, Row, Sheet, Spinner, Toggle, useToast } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
@@ -15,6 +15,7 @@ import { PhotoEditor } from "@/screens.ts"
 import css from "./stories.module.css"
 import { enqueueStory } from "./story-jobs.ts"
 import { STORY_COLORS } from "./story-payload.ts"
+import { useDraft } from "./use-draft.ts"
 
 const TEXT_MAX = 700
 const CAPTION_MAX = 300
@@ -54,9 +55,9 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
   const [file, setFile] = useMedia<File>()
   const [overlay, setOverlay] = useMedia<Blob>()
   const [frame, setFrame] = useState<string | null>(null)
-  const [text, setText] = useState("")
+  const [text, setText] = useDraft("text")
   const [bg, setBg] = useState<string>(STORY_COLORS[0])
-  const [caption, setCaption] = useState("")
+  const [caption, setCaption] = useDraft("caption")
   const [editing, setEditing] = useState<(typeof TOOLS)[number][1] | null>(null)
   const audience = useAudience(me.id)
   useDismiss(LEVELS.viewer, onClose)
@@ -86,6 +87,8 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
       file: file?.blob,
       overlay: isVideo ? overlay?.blob : null,
     })
+    if (mode === "text") setText("")
+    else setCaption("")
     toast("История загружается — как идёт загрузка, видно на вашем кружке над чатами", "info")
     onDone()
   }
@@ -209,12 +212,10 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
   )
 }
 
-type Contact = User & { alias?: string | null }
-
 function useAudience(myId: number) {
   const { data, error, reload } = useLoad(async (signal) => {
     const { contacts } = await api<ContactsReply>("/api/contacts", { signal })
-    return (contacts as Contact[]).filter(({ identity_pub, is_bot }) => identity_pub && !is_bot)
+    return contacts.filter(({ identity_pub, is_bot }) => identity_pub && !is_bot)
   }, [])
   const [except, setExcept] = useState(() => {
     const kept = readJson<number[]>(exceptKey(myId))
@@ -242,7 +243,16 @@ function useAudience(myId: number) {
 function AudienceButton({ audience }: { audience: ReturnType<typeof useAudience> }) {
   const { contacts, chosen, except, isKnown, error, reload, toggle, toggleAll } = audience
   const [open, setOpen] = useState(false)
-  if (error) return <LoadError error={error} onRetry={() => void reload()} />
+  if (error) {
+    return (
+      <p className={css.audience}>
+        Контакты не загрузились
+        <button type="button" className="btn ghost sm" onClick={() => void reload()}>
+          Повторить
+        </button>
+      </p>
+    )
+  }
   const text = !isKnown
     ? "Контакты…"
     : contacts.length === 0

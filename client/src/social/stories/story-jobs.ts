@@ -4,9 +4,11 @@ import { createStore } from "zustand/vanilla"
 import { compressImage } from "@/conversation/shared/pictures.ts"
 import { makeVideoThumb, reencodeVideo } from "@/conversation/shared/videos.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
-import { api, newIdempotencyKey } from "@/core/net/api.ts"
+import { api } from "@/core/net/api.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
 import { encryptPayload, newChatKey, sealKeyToMembers } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
+import { myIdentityPub, requireIdentity } from "@/core/vault/key-store.ts"
 import { STORY_COLORS, STORY_LIMITS, type StoryPayload } from "./story-payload.ts"
 
 /** What the composer hands over. */
@@ -31,14 +33,13 @@ export interface StoryJob {
   progress: number
   error: string
   args: StoryDraft
-  /** One over all tries: an answer that was lost must not publish the story twice. */
-  idemKey: string
+  /** An answer that was lost must not publish the story twice, nor a video be made smaller again for the next try. */
+  once: ReturnType<typeof oneEffect>
   stop: AbortController
 }
 
 interface Steps {
   signal: AbortSignal
-  onPhase: (phase: "prepare" | "upload") => void
   onProgress: (done: number) => void
 }
 
@@ -59,7 +60,7 @@ async function prepareVideo(file: File, overlay: Blob | null | undefined, payloa
   return new Blob([blob, overlay])
 }
 
-async function uploadStory(draft: StoryDraft, idemKey: string, steps: Steps): Promise<PublishedReply> {
+async function sealStory(draft: StoryDraft, steps: Steps): Promise<FormData> {
   const { me, kind, file, overlay, text = "", bg, caption = "", to } = draft
   const key = newChatKey()
   const payload: StoryPayload = { t: kind }
@@ -68,7 +69,6 @@ async function uploadStory(draft: StoryDraft, idemKey: string, steps: Steps): Pr
     payload.bg = STORY_COLORS.find((color) => color === bg) ?? STORY_COLORS[0]
   }
   if (caption.trim()) payload.caption = caption.trim().slice(0, CAPTION_MAX)
-  steps.onPhase("prepare")
 
   let media: Blob | undefined
   if (kind === "image" && file) {
@@ -79,10 +79,12 @@ async function uploadStory(draft: StoryDraft, idemKey: string, steps: Steps): Pr
   if (kind === "video" && file) media = await prepareVideo(file, overlay, payload, steps)
   steps.onProgress(1)
 
+  steps.signal.throwIfAborted()
+  await requireIdentity()
   const formData = new FormData()
   formData.set("kind", kind)
   formData.set("content", encryptPayload(key, payload))
-  formData.set("keys", JSON.stringify(sealKeyToMembers(key, [me, ...to])))
+  formData.set("keys", JSON.stringify(sealKeyToMembers(key, [{ id: me.id, identity_pub: myIdentityPub() }, ...to])))
   if (media) {
     const sealed = await sealFile(key, media, steps.signal)
     if (sealed.size > STORY_LIMITS.bytes) {
@@ -90,9 +92,7 @@ async function uploadStory(draft: StoryDraft, idemKey: string, steps: Steps): Pr
     }
     formData.set("file", new Blob([sealed], { type: "application/octet-stream" }), "story.bin")
   }
-  steps.onPhase("upload")
-  const { signal, onProgress } = steps
-  return api<PublishedReply>("/api/stories", { method: "POST", formData, idemKey, signal, onUpload: onProgress })
+  return formData
 }
 
 let lastId = 0
@@ -109,18 +109,18 @@ export function onStoryPublished(listener: (reply: PublishedReply) => void): () 
 const change = (id: number, patch: Partial<StoryJob>) =>
   storyJobs.setState((jobs) => jobs.map((job) => (job.id === id ? { ...job, ...patch } : job)), true)
 
-async function runStoryJob({ id, args, idemKey, stop }: StoryJob): Promise<void> {
-  const { signal } = stop
+async function runStoryJob({ id, args, once, stop: { signal } }: StoryJob): Promise<void> {
   change(id, { phase: "prepare", progress: 0, error: "" })
+  const onProgress = (done: number) => {
+    const progress = Math.round(Math.min(1, Math.max(0, done)) * 100) / 100
+    if (storyJobs.getState().some((job) => job.id === id && job.progress !== progress)) change(id, { progress })
+  }
+  const send = (idemKey: string, formData: FormData) => {
+    change(id, { phase: "upload", progress: 0 })
+    return api<PublishedReply>("/api/stories", { method: "POST", formData, idemKey, signal, onUpload: onProgress })
+  }
   try {
-    const reply = await uploadStory(args, idemKey, {
-      signal,
-      onPhase: (phase) => change(id, { phase, progress: 0 }),
-      onProgress: (done) => {
-        const progress = Math.round(Math.min(1, Math.max(0, done)) * 100) / 100
-        if (storyJobs.getState().some((job) => job.id === id && job.progress !== progress)) change(id, { progress })
-      },
-    })
+    const reply = await once(id, send, () => sealStory(args, { signal, onProgress }))
     if (signal.aborted) return
     dropStoryJob(id)
     for (const listener of published) listener(reply)
@@ -130,7 +130,7 @@ async function runStoryJob({ id, args, idemKey, stop }: StoryJob): Promise<void>
 }
 
 export function enqueueStory(args: StoryDraft): number {
-  const head = { id: ++lastId, kind: args.kind, args, idemKey: newIdempotencyKey(), stop: new AbortController() }
+  const head = { id: ++lastId, kind: args.kind, args, once: oneEffect(), stop: new AbortController() }
   const job: StoryJob = { ...head, phase: "prepare", progress: 0, error: "" }
   storyJobs.setState((jobs) => [...jobs, job], true)
   void runStoryJob(job)
@@ -149,6 +149,10 @@ export function dropStoryJob(id: number): void {
     ?.stop.abort()
   storyJobs.setState((jobs) => jobs.filter((job) => job.id !== id), true)
 }
+
+globalThis.addEventListener?.("beforeunload", (event) => {
+  if (storyJobs.getState().length > 0) event.preventDefault()
+})
 
 // Under the next account they would publish one person's photo in another's name.
 onAccountWipe(() => {

@@ -1,4 +1,5 @@
 import type { Story, StoryKind } from "@contract/stories.ts"
+import { cutPiles, dataImage } from "@/conversation/shared/payload.ts"
 
 /** What is sealed in a story. */
 export interface StoryPayload {
@@ -23,6 +24,25 @@ export const STORY_COLORS = ["#1f8a5b", "#7c3aed", "#e11d48", "#0ea5e9", "#f59e0
 export const STORY_LIMITS = { seconds: 60, bytes: 60 * 1024 * 1024 }
 
 export const STORY_KINDS: Record<StoryKind, string> = { image: "Фото", video: "Видео", text: "Текст" }
+
+/** What another person sealed, field by field: any text may stand in any place. Null when it is no story. */
+export function readStoryPayload(value: unknown): StoryPayload | null {
+  const { t, text, bg, caption, mime, duration_ms, thumb, ov } = (value ?? {}) as Record<keyof StoryPayload, unknown>
+  if (typeof t !== "string" || !Object.hasOwn(STORY_KINDS, t)) return null
+  const words = (from: unknown) => (typeof from === "string" && from ? cutPiles(from) : undefined)
+  const { len, mime: layerMime } = (ov ?? {}) as Record<string, unknown>
+  return {
+    t: t as StoryKind,
+    text: words(text),
+    // Any other background could be a picture, and its host would learn who reads the story.
+    bg: STORY_COLORS.find((color) => color === bg) ?? STORY_COLORS[0],
+    caption: words(caption),
+    mime: typeof mime === "string" ? mime : undefined,
+    duration_ms: Number(duration_ms) || undefined,
+    thumb: dataImage(thumb),
+    ov: Number(len) > 0 ? { len: Number(len), mime: layerMime === "image/webp" ? layerMime : "image/png" } : undefined,
+  }
+}
 
 export function timeAgo(time: number): string {
   const minutes = Math.max(0, Math.round((Date.now() - time) / 60_000))

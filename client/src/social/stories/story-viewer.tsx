@@ -3,7 +3,7 @@ import type { User } from "@contract/user.ts"
 import { type FormEvent, type PointerEvent, useEffect, useRef, useState } from "react"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { api, newSendId } from "@/core/net/api.ts"
+import { api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Icon, IconBtn, Layer, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
@@ -16,6 +16,7 @@ import { evictStory, type OpenStory, openStory } from "./open-story.ts"
 import { sendStoryReply } from "./send-story-reply.ts"
 import css from "./stories.module.css"
 import { firstUnseenStory, STORY_KINDS, timeAgo } from "./story-payload.ts"
+import { useDraft } from "./use-draft.ts"
 
 export interface StoryGroup {
   user: User
@@ -47,7 +48,11 @@ export function StoryViewer({ groups, startGroup, onSeen, onChanged, onClose }: 
   const [deleted, setDeleted] = useState<ReadonlySet<number>>(new Set())
   const seen = useRef(new Set<number>()).current
   const group = groups[place.group]
-  const stories = group?.stories.filter(({ id }) => !deleted.has(id)) ?? []
+  const storiesOf = (one: StoryGroup) =>
+    one.stories.flatMap((story) =>
+      deleted.has(story.id) ? [] : { ...story, viewed: story.viewed || seen.has(story.id) },
+    )
+  const stories = group ? storiesOf(group) : []
   const index = Math.min(place.index, stories.length - 1)
   const story = stories[index]
 
@@ -56,14 +61,10 @@ export function StoryViewer({ groups, startGroup, onSeen, onChanged, onClose }: 
   }, [story, onClose])
   if (!group || !story) return null
 
-  const startOf = ({ stories, mine }: StoryGroup) => {
-    const unseen = stories.map((one) => ({ ...one, viewed: one.viewed || seen.has(one.id) }))
-    return firstUnseenStory(unseen, mine)
-  }
   const goOn = () => {
     const next = groups[place.group + 1]
     if (index + 1 < stories.length) setPlace({ ...place, index: index + 1 })
-    else if (next) setPlace({ ...place, group: place.group + 1, index: startOf(next) })
+    else if (next) setPlace({ ...place, group: place.group + 1, index: firstUnseenStory(storiesOf(next), next.mine) })
     else onClose()
   }
   const goBack = () => {
@@ -135,7 +136,21 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
     }
   }, [])
 
-  const paused = held || replying || sheet !== null || !opened
+  const [remove, removing] = useAction(async () => {
+    const sure = await askConfirm({
+      title: "Удалить историю?",
+      text: "Её больше никто не увидит.",
+      confirmLabel: "Удалить",
+      danger: true,
+    })
+    if (!sure) return
+    await api(`/api/stories/${story.id}`, { method: "DELETE" })
+    evictStory(story.id)
+    onDeleted()
+  })
+
+  const busy = replying || removing || sheet !== null
+  const paused = held || busy || !opened
   const isVideo = opened?.payload.t === "video"
   const current = useRef({ onNext, onBack })
   current.current = { onNext, onBack }
@@ -168,7 +183,6 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
     if (progress >= 1) current.current.onNext()
   }, [progress])
 
-  const busy = sheet !== null || replying
   useEffect(() => {
     if (busy) return
     const onKey = ({ key }: KeyboardEvent) => {
@@ -200,18 +214,10 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
     window.addEventListener("pointercancel", end)
   }
 
-  const [remove] = useAction(async () => {
-    const sure = await askConfirm({
-      title: "Удалить историю?",
-      text: "Её больше никто не увидит.",
-      confirmLabel: "Удалить",
-      danger: true,
-    })
-    if (!sure) return
-    await api(`/api/stories/${story.id}`, { method: "DELETE" })
-    evictStory(story.id)
-    onDeleted()
-  })
+  const onBroken = () => {
+    setOpened(null)
+    setError("Не удалось открыть")
+  }
 
   const name = mine ? "Моя история" : user.display_name || `@${user.username}`
   const payload = opened?.payload
@@ -249,7 +255,7 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
             {payload.text}
           </div>
         )}
-        {payload?.t === "image" && opened?.url && <img src={opened.url} alt="" draggable={false} />}
+        {payload?.t === "image" && opened?.url && <img src={opened.url} alt="" draggable={false} onError={onBroken} />}
         {isVideo && opened?.url && (
           <>
             {/* biome-ignore lint/a11y/useMediaCaption: what people film has none */}
@@ -258,10 +264,13 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
               src={opened.url}
               poster={payload?.thumb}
               playsInline
-              onTimeUpdate={({ currentTarget: { currentTime, duration } }) =>
-                duration && setProgress(Math.min(0.999, currentTime / duration))
-              }
+              onTimeUpdate={({ currentTarget: { currentTime, duration } }) => {
+                // A recorded file doesn't know its length.
+                const whole = Number.isFinite(duration) ? duration : (payload?.duration_ms ?? 0) / 1000
+                if (whole) setProgress(Math.min(0.999, currentTime / whole))
+              }}
               onEnded={() => setProgress(1)}
+              onError={onBroken}
             />
             {opened.overlay && <img className={css.overlay} src={opened.overlay} alt="" draggable={false} />}
           </>
@@ -317,29 +326,28 @@ function Reply({ author, story, opened, onReplying }: ReplyProps) {
   const app = useAppStore()
   const toast = useToast()
   const field = useRef<HTMLInputElement>(null)
-  const [text, setText] = useState("")
+  const [text, setText] = useDraft(`${story.id}`)
+  const typed = useRef(text)
+  typed.current = text
   const [focused, setFocused] = useState(false)
-  const sendId = useRef(newSendId())
   const [send, sending] = useAction(async () => {
-    await sendStoryReply(app, author, story.kind, opened?.payload, { text: text.trim(), client_id: sendId.current })
-    sendId.current = newSendId()
+    await sendStoryReply(app, author, story, opened?.payload, { text: text.trim() })
     // What was typed meanwhile is the next one.
-    setText((now) => (now === text ? "" : now))
-    field.current?.blur()
+    if (typed.current === text) {
+      setText("")
+      field.current?.blur()
+    }
     toast("Ответ отправлен в личные сообщения", "success")
   })
   // The next story is somebody else's: what is written here would go to the wrong person.
   const isBusy = focused || sending || text !== ""
   useEffect(() => onReplying(isBusy), [isBusy, onReplying])
+  useDismiss(LEVELS.viewer, () => field.current?.blur(), focused)
 
   const react = async (reaction: string) => {
     void viewStory(story.id, reaction)
     try {
-      await sendStoryReply(app, author, story.kind, opened?.payload, {
-        text: reaction,
-        reaction,
-        client_id: newSendId(),
-      })
+      await sendStoryReply(app, author, story, opened?.payload, { text: reaction, reaction })
       toast("Реакция отправлена", "success")
     } catch (error) {
       tellFailure(toast, error)
@@ -365,11 +373,7 @@ function Reply({ author, story, opened, onReplying }: ReplyProps) {
           className="input"
           maxLength={REPLY_MAX}
           value={text}
-          onChange={(event) => {
-            // Another text is another message.
-            sendId.current = newSendId()
-            setText(event.target.value)
-          }}
+          onChange={(event) => setText(event.target.value)}
           onFocus={() => setFocused(true)}
           onBlur={() => setFocused(false)}
           placeholder="Ответить…"
