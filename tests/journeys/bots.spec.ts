@@ -1,4 +1,4 @@
-import type { Page } from "playwright/test"
+import type { Page, Route } from "playwright/test"
 import { expect, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
@@ -32,11 +32,11 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   await button(page, "Понятно").click()
 
   // Paid, and the answer is lost: pressed again it costs nothing more.
-  const callback = "**/api/bots/callback"
-  await page.route(callback, async (route) => {
+  const loseAnswer = async (route: Route) => {
     await route.fetch()
     await route.abort()
-  })
+  }
+  await page.route("**/api/bots/callback", loseAnswer, { times: 1 })
   const pay = async () => {
     await button(page, "Оплатить 3 USDT VLM").click()
     const dialog = page.getByRole("dialog", { name: "Оплатить счёт с баланса?" })
@@ -45,7 +45,6 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   }
   await pay()
   await expect(page.getByText("Спасибо! Уже варим.")).toBeVisible()
-  await page.unroute(callback)
   await pay()
   await expect(page.getByText("Оплачено с баланса")).toBeVisible()
   await expect(page.getByText("Спасибо! Уже варим.")).toHaveCount(1)
@@ -57,9 +56,13 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   await button(page, "Отправить").click()
   await button(page, "Открыть приложение").click()
   await expect(page.frameLocator("iframe").getByText("Заказ для Анна")).toBeVisible()
-  await button(page, "Заказать").click()
-  await button(page, "Да, без сахара").click()
-  await expect(page.getByText("Получено: без сахара")).toBeVisible()
+  await page.route("**/api/bots/webapp/data", loseAnswer, { times: 1 })
+  for (const _ of ["lost", "answered"]) {
+    await button(page, "Заказать").click()
+    await button(page, "Да, без сахара").click()
+  }
+  await expect(page.locator("iframe")).toHaveCount(0)
+  await expect(page.getByText("Получено: без сахара")).toHaveCount(1)
 })
 
 test("the owner of an 18+ channel shows themselves, and it is published", async ({ person }) => {

@@ -8,6 +8,7 @@ import { oneEffect } from "@/core/net/one-effect.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
+import { chatMemory } from "./chat-memory.ts"
 import type { OpenScreen } from "./open-screen.ts"
 
 const INVOICE_CALLBACK_PREFIX = "__pay_vlm__:"
@@ -33,11 +34,12 @@ export function openWebApp({ tools, toast }: OpenScreen, link: string, title?: s
   else toast("Бот прислал небезопасную ссылку — она не открыта", "error")
 }
 
-const once = oneEffect()
+/** Of each chat, until the page goes: after a lost answer nothing is said or paid twice. */
+const effects = chatMemory(oneEffect)
 
 export async function tellBot({ chatId, list, conversation, toast }: OpenScreen, text: string) {
   list.followBottom()
-  await once([chatId, text], (sendId) => conversation.sendText(text, { sendId })).catch((error) =>
+  await effects(chatId)(text, (sendId) => conversation.sendText(text, { sendId })).catch((error) =>
     tellFailure(toast, error),
   )
 }
@@ -68,7 +70,7 @@ async function callBack({ chatId, chat, toast }: OpenScreen, data: string, messa
     if (!(await askConfirm({ title: "Оплатить счёт с баланса?", text, confirmLabel: "Оплатить" }))) return
   }
   const body: BotCallback = { chat_id: chatId, message_id: Number(message.id), data }
-  const { paid } = await once(body, (idemKey) =>
+  const { paid } = await effects(chatId)(body, (idemKey) =>
     api<BotCallbackReply>("/api/bots/callback", { method: "POST", body, idemKey }),
   )
   if (paid) toast("Оплачено с баланса", "success")
