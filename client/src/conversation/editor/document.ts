@@ -70,7 +70,9 @@ export const untouched = (dims: Dims): EditorSnapshot => ({
 })
 
 export function isUntouched({ strokes, texts, crop, rot, flip, dims, filter }: EditorSnapshot): boolean {
-  const isWhole = crop.x === 0 && crop.y === 0 && Math.round(crop.w) === dims.W && Math.round(crop.h) === dims.H
+  // A ratio may leave the thousandth part of a pixel over.
+  const whole = wholeOf(dims)
+  const isWhole = (["x", "y", "w", "h"] as const).every((side) => Math.round(crop[side]) === whole[side])
   return isWhole && strokes.length === 0 && texts.length === 0 && rot === 0 && !flip && filter === "none"
 }
 

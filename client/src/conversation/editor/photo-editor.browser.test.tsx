@@ -201,6 +201,20 @@ test("a text is moved by one finger, sized and turned by two, and written again 
   await expect.poll(() => isRed(0, 100)).toBe(true)
 })
 
+test("the keys still work when the button that was pressed is gone", async () => {
+  await openEditor(await fileOf(makePhoto(), "x.png"))
+  const remove = button("Удалить")
+  for (const press of [() => userEvent.keyboard("{Delete}"), () => remove.click()]) {
+    await button("Эмодзи").click()
+    await button("🍏").last().click()
+    await expect.element(remove).toBeVisible()
+    await press()
+    await expect.element(remove).not.toBeInTheDocument()
+    await userEvent.keyboard("{Control>}zz{/Control}")
+    await expect.element(button("Отменить")).toBeDisabled()
+  }
+})
+
 test("what was drawn on a video is drawn on, and taken away by the eraser", async () => {
   const still = await fileOf(makePhoto(400, 300), "")
   const layer = URL.createObjectURL(await makePhoto(400, 300, "red"))

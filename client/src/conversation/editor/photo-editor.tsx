@@ -48,6 +48,11 @@ export function PhotoEditor(props: PhotoEditorProps) {
   const isTyping = useStore(editor, ({ typed }) => typed !== null)
   const isMounted = useMounted()
   useModalFocus(dialog)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with these the button that was pressed may go away
+  useEffect(() => {
+    // The keys would work no more.
+    if (document.activeElement === document.body) dialog.current?.focus({ preventScroll: true })
+  }, [isPanelOpen, hasSelected, canUndo])
 
   useDismiss(LEVELS.editor, () => {
     const { typed, isPanelOpen } = editor.getState()
@@ -121,7 +126,7 @@ export function PhotoEditor(props: PhotoEditorProps) {
         </div>
         <Stage editor={editor} />
         {isPanelOpen ? (
-          <div className={css.panel}>
+          <div className={css.panel} inert={!isLoaded}>
             <EmojiPanel onEmoji={editor.addEmoji} onSticker={pickSticker} />
           </div>
         ) : (

@@ -21,6 +21,7 @@ const BRUSHES = [
 /** What the chosen tool offers. `subject`: what a text is written on. */
 export function ToolOptions({ editor, subject }: Props & { subject: string }) {
   const Options = OPTIONS[useStore(editor, ({ tool }) => tool)]
+  const isLoaded = useStore(editor, ({ picture }) => picture !== null)
   const hint = useStore(editor, (state) => {
     const { tool, picture, doc } = state
     if (tool !== "text" || !picture) return null
@@ -28,7 +29,7 @@ export function ToolOptions({ editor, subject }: Props & { subject: string }) {
     return doc.texts.length > 0 ? null : `Нажмите на ${subject}, чтобы добавить текст`
   })
   return (
-    <div className={css.options}>
+    <div className={css.options} inert={!isLoaded}>
       {hint && <p className={css.hint}>{hint}</p>}
       <Options editor={editor} />
     </div>

@@ -131,6 +131,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
     })
   }
   const removePack = async () => {
+    if (busy) return
     const sure = await askConfirm({
       title: "Удалить набор?",
       text: "Набор пропадёт у всех, кто его добавил. Отправленные стикеры в чатах станут пустыми.",
@@ -168,7 +169,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
                 size={14}
                 title="Удалить стикер"
                 className={css.remove}
-                disabled={running === sticker.id}
+                disabled={busy}
                 onClick={() => void removeSticker(sticker.id)}
               />
             )}
@@ -229,12 +230,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
         <PersonPreview picture={person} onClose={() => setPerson(null)} onAdd={() => void addPerson(person)} />
       )}
       {renaming && (
-        <RenameSheet
-          name={name}
-          busy={running === "name"}
-          onClose={() => setRenaming(false)}
-          onSave={(next) => void rename(next)}
-        />
+        <RenameSheet name={name} busy={busy} onClose={() => setRenaming(false)} onSave={(next) => void rename(next)} />
       )}
     </>
   )
