@@ -4,7 +4,7 @@ import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse, keepFile } from "../base/files.ts"
 import { isSealed, keysOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { isBlocked } from "../people/blocks.ts"
+import { isBlockedBetween } from "../people/blocks.ts"
 import { personFor } from "../people/people.ts"
 
 interface StoryRecord {
@@ -38,8 +38,7 @@ export function stories(app: Service) {
   }
   /** Only who was given a key, and neither side has blocked the other. */
   const maySee = (readerId: number, { user_id, keys }: StoryRecord) =>
-    user_id === readerId ||
-    (readerId in keys && !isBlocked(app, user_id, readerId) && !isBlocked(app, readerId, user_id))
+    user_id === readerId || (readerId in keys && !isBlockedBetween(app, user_id, readerId))
   const open = (readerId: number, id: unknown): StoryRecord => {
     const story = table.get(Number(id))
     if (!story || !maySee(readerId, story)) throw notFound("Истории больше нет")
@@ -85,7 +84,9 @@ export function stories(app: Service) {
       const bytes = file instanceof File ? new Uint8Array(await file.arrayBuffer()) : undefined
       if ((kind === "text") !== (bytes === undefined)) throw badInput("История без файла")
       if (bytes && bytes.length > FILE_BYTES) throw new Failure(413, "Файл истории больше 60 МБ", "FILE_TOO_BIG")
-      const readers = keys.filter(({ user_id }) => accounts.users.get(user_id) && !isBlocked(app, user_id, user.id))
+      const readers = keys.filter(
+        ({ user_id }) => accounts.users.get(user_id) && !isBlockedBetween(app, user_id, user.id),
+      )
       const story = table.put({
         ...{ id: state.nextId("stories"), user_id: user.id, kind, content, created_at: clock.now(), views: [] },
         keys: Object.fromEntries(readers.map(({ user_id, sealed_key }) => [user_id, sealed_key])),
@@ -134,7 +135,7 @@ export function stories(app: Service) {
     const author_id = Number(body.author_id)
     const id = `${user.id}:${author_id}`
     if (body.hidden === false) hidden.remove(id)
-    else if (accounts.users.get(author_id)) hidden.put({ id, user_id: user.id, author_id })
+    else if (author_id !== user.id && accounts.users.get(author_id)) hidden.put({ id, user_id: user.id, author_id })
   })
 
   clock.everySecond(() => {

@@ -4,6 +4,7 @@ import { raise } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { ApiError, api } from "@/core/net/api.ts"
 import { NO_CONNECTION } from "@/core/net/transport.ts"
+import { uploadCancelled, withLimit } from "@/core/net/uploads.ts"
 import { localChatKey } from "@/core/vault/chat-keys.ts"
 import { openFile } from "@/core/vault/file-sealer.ts"
 import { storeMedia } from "@/core/vault/media-vault.ts"
@@ -19,7 +20,7 @@ import {
   outboxPut,
   outboxRemove,
 } from "./outbox-store.ts"
-import { RESUMABLE_UPLOAD_MIN, resumableUpload, uploadCancelled, withLimit } from "./resumable-upload.ts"
+import { RESUMABLE_UPLOAD_MIN, resumableUpload } from "./resumable-upload.ts"
 
 // Everything sealed goes out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't
 // wait for files, which have a line of their own.

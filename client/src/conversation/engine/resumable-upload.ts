@@ -1,49 +1,14 @@
 import type { UploadReply, UploadStateReply } from "@contract/message.ts"
 import { sleep } from "@/core/base/async.ts"
 import { ApiError, type ApiOptions, api } from "@/core/net/api.ts"
-import { reprobeBases } from "@/core/net/mirrors.ts"
 import { NO_ANSWER } from "@/core/net/transport.ts"
+import { withLimit } from "@/core/net/uploads.ts"
 
 export const RESUMABLE_UPLOAD_MIN = 4_194_304
 const UPLOAD_CHUNK_SIZE = 1_048_576
 const SLICE_TIMEOUT_MS = 60_000
 const ASK_TIMEOUT_MS = 20_000
 const MAX_REPEATS = 3
-
-export const uploadCancelled = () =>
-  new ApiError("Отправка отменена", { status: 499, code: "CANCELLED", cancelled: true })
-
-/**
- * Gives a request up that gets no answer. Only for what can be repeated without harm. `goOn`: there is progress, the
- * time begins anew.
- */
-export async function withLimit<T>(
-  ms: number,
-  signal: AbortSignal | undefined,
-  request: (signal: AbortSignal, goOn: () => void) => Promise<T>,
-): Promise<T> {
-  if (signal?.aborted) throw uploadCancelled()
-  const stop = new AbortController()
-  const abort = () => stop.abort()
-  let timer = setTimeout(abort, ms)
-  const goOn = () => {
-    clearTimeout(timer)
-    timer = setTimeout(abort, ms)
-  }
-  signal?.addEventListener("abort", abort)
-  try {
-    return await request(stop.signal, goOn)
-  } catch (error) {
-    if (signal?.aborted) throw uploadCancelled()
-    if (!stop.signal.aborted) throw error
-    // The next try shall not meet the same silence.
-    void reprobeBases()
-    throw new ApiError(NO_ANSWER)
-  } finally {
-    clearTimeout(timer)
-    signal?.removeEventListener("abort", abort)
-  }
-}
 
 export interface UploadOptions {
   signal?: AbortSignal

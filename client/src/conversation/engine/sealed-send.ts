@@ -2,7 +2,7 @@ import type { Message } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { ApiError, newSendId } from "@/core/net/api.ts"
-import { checkFileSize } from "@/core/net/uploads.ts"
+import { checkFileSize, uploadCancelled } from "@/core/net/uploads.ts"
 import { encryptPayload } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import { mapMessage } from "../shared/decode.ts"
@@ -23,7 +23,6 @@ import {
   withClaim,
 } from "./outbox.ts"
 import { isMine, type OutboxItem, outboxItem, outboxList, outboxPatch, outboxPut } from "./outbox-store.ts"
-import { uploadCancelled } from "./resumable-upload.ts"
 import { formFields } from "./wire-fields.ts"
 
 /** What a message is sealed from. */

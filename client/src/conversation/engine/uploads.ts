@@ -1,5 +1,5 @@
+import { uploadCancelled } from "@/core/net/uploads.ts"
 import type { OpenChat } from "./open-chat.ts"
-import { uploadCancelled } from "./resumable-upload.ts"
 import type { Upload } from "./sealed-send.ts"
 
 const STEP = 0.03

@@ -7,6 +7,7 @@ import {
   apiFetch,
   bearer,
   LONG_UPLOAD_MS,
+  NO_ANSWER,
   NO_CONNECTION,
   parseBody,
   readBody,
@@ -115,6 +116,41 @@ export async function checkFileSize(path: string, bytes: number): Promise<void> 
   if (bytes > premiumMb * MB) throw refuse(premiumMb)
 }
 
+export const uploadCancelled = () =>
+  new ApiError("Отправка отменена", { status: 499, code: "CANCELLED", cancelled: true })
+
+/**
+ * Gives a request up that gets no answer. Only for what can be repeated without harm. `goOn`: there is progress, the
+ * time begins anew.
+ */
+export async function withLimit<T>(
+  ms: number,
+  signal: AbortSignal | undefined,
+  request: (signal: AbortSignal, goOn: () => void) => Promise<T>,
+): Promise<T> {
+  if (signal?.aborted) throw uploadCancelled()
+  const stop = new AbortController()
+  const abort = () => stop.abort()
+  let timer = setTimeout(abort, ms)
+  const goOn = () => {
+    clearTimeout(timer)
+    timer = setTimeout(abort, ms)
+  }
+  signal?.addEventListener("abort", abort)
+  try {
+    return await request(stop.signal, goOn)
+  } catch (error) {
+    if (signal?.aborted) throw uploadCancelled()
+    if (!stop.signal.aborted) throw error
+    // The next try shall not meet the same silence.
+    void reprobeBases()
+    throw new ApiError(NO_ANSWER)
+  } finally {
+    clearTimeout(timer)
+    signal?.removeEventListener("abort", abort)
+  }
+}
+
 /** Sends with progress (0 to 1) and without a time limit. Resolves with any answer, whatever its status. */
 export async function xhrUpload(
   path: string,
@@ -123,8 +159,7 @@ export async function xhrUpload(
   attempt = 0,
 ): Promise<UploadResponse> {
   if (attempt === 0) await baseReady
-  const cancelled = () => new ApiError("Отправка отменена", { status: 499, code: "CANCELLED", cancelled: true })
-  if (signal?.aborted) throw cancelled()
+  if (signal?.aborted) throw uploadCancelled()
 
   const xhr = new XMLHttpRequest()
   const abort = () => xhr.abort()
@@ -146,7 +181,7 @@ export async function xhrUpload(
       const { status, responseText } = xhr
       return { status, ok: status >= 200 && status < 300, json: () => parseBody(responseText) }
     }
-    if (outcome === "abort") throw cancelled()
+    if (outcome === "abort") throw uploadCancelled()
   } finally {
     signal?.removeEventListener("abort", abort)
   }

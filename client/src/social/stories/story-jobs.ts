@@ -6,6 +6,7 @@ import { makeVideoThumb, reencodeVideo } from "@/conversation/shared/videos.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
+import { withLimit } from "@/core/net/uploads.ts"
 import { encryptPayload, newChatKey, sealKeyToMembers } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import { myIdentityPub, requireIdentity } from "@/core/vault/key-store.ts"
@@ -47,6 +48,8 @@ const TEXT_MAX = 700
 const CAPTION_MAX = 300
 /** A video may be a little over the limit that people are told. */
 const SLACK_MS = 1000
+/** An upload that neither goes on nor is answered for so long has failed. */
+const SILENCE_MS = 60_000
 
 async function prepareVideo(file: File, overlay: Blob | null | undefined, payload: StoryPayload, steps: Steps) {
   const look = await makeVideoThumb(file)
@@ -117,7 +120,13 @@ async function runStoryJob({ id, args, once, stop: { signal } }: StoryJob): Prom
   }
   const send = (idemKey: string, formData: FormData) => {
     change(id, { phase: "upload", progress: 0 })
-    return api<PublishedReply>("/api/stories", { method: "POST", formData, idemKey, signal, onUpload: onProgress })
+    return withLimit(SILENCE_MS, signal, (limit, goOn) => {
+      const onUpload = (done: number) => {
+        goOn()
+        onProgress(done)
+      }
+      return api<PublishedReply>("/api/stories", { method: "POST", formData, idemKey, signal: limit, onUpload })
+    })
   }
   try {
     const reply = await once(id, send, () => sealStory(args, { signal, onProgress }))
