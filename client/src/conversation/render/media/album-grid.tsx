@@ -6,7 +6,7 @@ import type { MediaBox } from "../../shared/media-box.ts"
 import { type MediaMessage, messageKey } from "../../shared/message.ts"
 import css from "./album-grid.module.css"
 import { albumRows } from "./album-rows.ts"
-import { PlayMark, Thumb } from "./media-tile.tsx"
+import { Picture, PlayMark, Thumb } from "./media-tile.tsx"
 import { useDrawnMedia, useDrawnVideo } from "./use-drawn-media.ts"
 
 interface GridProps {
@@ -74,7 +74,7 @@ function OpenedTile(props: TileProps) {
           <video src={url} muted playsInline preload="metadata" />
         ) : (
           // The button has a name. Of a picture that can't be opened the browser would write this one across the tile.
-          <img src={url} alt="" decoding="async" draggable={false} />
+          <Picture url={url} payload={msg.payload} />
         ))}
     </Tile>
   )

@@ -1,5 +1,6 @@
-import type { ReactNode } from "react"
+import { type ReactNode, useState } from "react"
 import { formatDuration } from "@/core/base/format.ts"
+import { cls } from "@/core/ui/cls.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import { isFileGone } from "@/core/vault/media-vault.ts"
 import type { MediaPayload } from "../../shared/message.ts"
@@ -30,6 +31,37 @@ export function MediaRetryTile({ icon, title, err, onRetry }: RetryProps) {
 /** What is seen of a picture before it is there. */
 export const Thumb = ({ payload: { thumb } }: { payload: MediaPayload }) =>
   thumb ? <img className={css.thumb} src={thumb} alt="" draggable={false} /> : null
+
+interface PictureProps {
+  url: string
+  payload: MediaPayload
+  alt?: string
+  className?: string
+  onError?: () => void
+}
+
+/** Lies over its thumb, which would shine through where the picture is transparent. */
+export function Picture({ url, payload, alt = "", className, onError }: PictureProps) {
+  const [drawn, setDrawn] = useState<string | null>(null)
+  const hidesThumb = drawn === url && payload.thumb
+  return (
+    <img
+      className={cls(className, hidesThumb && css.paper)}
+      src={url}
+      alt={alt}
+      decoding="async"
+      draggable={false}
+      // White before that would be a flash.
+      onLoad={({ currentTarget }) => {
+        currentTarget.decode().then(
+          () => setDrawn(url),
+          () => {},
+        )
+      }}
+      onError={onError}
+    />
+  )
+}
 
 /** In the middle of a picture: a mark to press, or a sign that something is on its way. */
 export const Middle = ({ children }: { children: ReactNode }) => <span className={css.middle}>{children}</span>

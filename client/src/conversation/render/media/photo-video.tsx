@@ -5,7 +5,7 @@ import { Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaBox } from "../../shared/media-box.ts"
 import type { MediaMessage, MediaPayload } from "../../shared/message.ts"
-import { CANNOT_OPEN, Duration, MediaRetryTile, Middle, PlayMark, Thumb } from "./media-tile.tsx"
+import { CANNOT_OPEN, Duration, MediaRetryTile, Middle, Picture, PlayMark, Thumb } from "./media-tile.tsx"
 import css from "./photo-video.module.css"
 import { useDrawnMedia, useDrawnVideo } from "./use-drawn-media.ts"
 
@@ -49,12 +49,11 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
           <Thumb payload={payload} />
           {url && hasBackdrop && <img className={cls(css.picture, css.backdrop)} src={url} alt="" draggable={false} />}
           {url && (
-            <img
-              className={cls(css.picture, !shape && css.whole)}
-              src={url}
+            <Picture
+              url={url}
+              payload={payload}
               alt={payload.name}
-              decoding="async"
-              draggable={false}
+              className={cls(css.picture, !shape && css.whole)}
               onError={() => setBroken(url)}
             />
           )}
