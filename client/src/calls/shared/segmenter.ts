@@ -49,6 +49,9 @@ async function createSegmenter(runningMode: Mode): Promise<ImageSegmenter> {
     )
   try {
     return await create("GPU").catch(() => create("CPU"))
+  } catch (cause) {
+    // A script that doesn't arrive fails with an event, which tells nothing.
+    throw cause instanceof Error ? cause : new Error("The segmenter's script did not load", { cause })
   } finally {
     URL.revokeObjectURL(wasmBinaryPath)
   }

@@ -28,9 +28,15 @@ test("only the segmenter that was built runs, and a failed load is tried again",
   const portrait = await photo(600, 400, 400)
   const asBuilt = change
   change = async (response) => new Response(`${await response.text()} `)
-  const error = await cutoutPerson(portrait).catch((reason) => reason)
-  expect(blurErrorText(error, "вырезанием фона")).toMatch(/^Не удалось загрузить модуль обработки/)
+  const failure = async () => blurErrorText(await cutoutPerson(portrait).catch((reason) => reason), "вырезанием фона")
+  expect(await failure()).toMatch(/^Не удалось загрузить модуль обработки/)
   change = asBuilt
+  const scripts = vi.spyOn(document.body, "appendChild").mockImplementation((script) => {
+    script.dispatchEvent(new Event("error"))
+    return script
+  })
+  expect(await failure()).toMatch(/^Не удалось загрузить модуль обработки/)
+  scripts.mockRestore()
   expect((await cutoutPerson(portrait)).type).toBe("image/png")
 })
 
