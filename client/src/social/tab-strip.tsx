@@ -1,9 +1,9 @@
-import { useEffect, useRef } from "react"
 import { cls } from "@/core/ui/cls.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
 import { IconBtn } from "@/core/ui/kit.ts"
 import type { ChatTab } from "./chat-tabs.ts"
 import css from "./tab-strip.module.css"
+import { wheelSideways } from "./wheel-sideways.ts"
 
 interface Props {
   tabs: readonly ChatTab[]
@@ -15,22 +15,9 @@ interface Props {
 }
 
 export function TabStrip({ tabs, selected, onSelect, onEdit, onManage }: Props) {
-  const strip = useRef<HTMLElement>(null)
-  useEffect(() => {
-    const element = strip.current!
-    // An ordinary mouse wheel knows up and down only.
-    const onWheel = (event: WheelEvent) => {
-      if (event.deltaX !== 0 || event.ctrlKey || element.scrollWidth <= element.clientWidth) return
-      event.preventDefault()
-      element.scrollLeft += event.deltaY
-    }
-    element.addEventListener("wheel", onWheel, { passive: false })
-    return () => element.removeEventListener("wheel", onWheel)
-  }, [])
-
   return (
     // A swipe from the screen's edge that begins on ".folders" scrolls it instead of going back.
-    <nav ref={strip} className={cls("folders", css.strip)} aria-label="Вкладки чатов">
+    <nav ref={wheelSideways} className={cls("folders", css.strip)} aria-label="Вкладки чатов">
       {tabs.map((tab) => (
         <Tab key={tab.id} tab={tab} selected={tab.id === selected} onSelect={onSelect} onEdit={onEdit} />
       ))}

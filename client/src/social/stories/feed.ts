@@ -1,4 +1,4 @@
-import type { StoryFeed } from "@contract/stories.ts"
+import type { StoryFeed, StoryViewsReply } from "@contract/stories.ts"
 import { createStore } from "zustand/vanilla"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { api } from "@/core/net/api.ts"
@@ -37,6 +37,9 @@ export function markStorySeen(id: number): void {
 
 export const viewStory = (id: number, reaction?: string) =>
   api(`/api/stories/${id}/view`, { method: "POST", body: reaction ? { reaction } : {} }).catch(() => {})
+
+export const loadStoryViews = (id: number, signal: AbortSignal) =>
+  api<StoryViewsReply>(`/api/stories/${id}/views`, { signal })
 
 export const hideStoryAuthor = (author_id: number, hidden = true) =>
   api("/api/stories/hide", { method: "POST", body: { author_id, hidden } })

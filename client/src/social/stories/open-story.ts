@@ -1,6 +1,7 @@
 import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
+import { api } from "@/core/net/api.ts"
 import { apiBlob } from "@/core/net/uploads.ts"
 import { decryptPayload, toChatKey, unsealWithIdentity } from "@/core/vault/chat-keys.ts"
 import { openFile } from "@/core/vault/file-sealer.ts"
@@ -25,6 +26,11 @@ export function evictStory(id: number): void {
     },
     () => {},
   )
+}
+
+export async function deleteStory(id: number): Promise<void> {
+  await api(`/api/stories/${id}`, { method: "DELETE" })
+  evictStory(id)
 }
 
 onAccountWipe(() => {

@@ -3,6 +3,7 @@ import { useStore } from "zustand"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { wheelSideways } from "../wheel-sideways.ts"
 import { loadStories, markStorySeen, storyFeed } from "./feed.ts"
 import css from "./stories.module.css"
 import { StoryComposer } from "./story-composer.tsx"
@@ -77,12 +78,12 @@ export function StoriesBar() {
   }
   return (
     // A swipe from the screen's edge that begins on ".folders" scrolls it instead of going back.
-    <section className={`folders ${css.bar}`} aria-label="Истории">
+    <section ref={wheelSideways} className={`folders ${css.bar}`} aria-label="Истории">
       <div className={`${css.circle} ${css.own}`}>
         <button type="button" className={css.face} onClick={pressOwn}>
           <span className={cls(css.ring, !job && mine.length > 0 && css.fresh)}>
             <Avatar user={user} size={56} />
-            {job && <ProgressRing job={job} />}
+            {job && <StoryProgressRing job={job} />}
           </span>
           <span className={css.label}>{job ? statusOf(job) : mine.length > 0 ? "Моя история" : "Добавить"}</span>
         </button>
@@ -128,7 +129,7 @@ export function StoriesBar() {
 const RADIUS = 31
 const LENGTH = 2 * Math.PI * RADIUS
 
-function ProgressRing({ job }: { job: StoryJob }) {
+function StoryProgressRing({ job }: { job: StoryJob }) {
   const { phase, kind, progress } = job
   const isFailed = phase === "error"
   const isKnown = phase === "upload" || (kind === "video" && progress > 0)

@@ -212,15 +212,19 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
   )
 }
 
+async function loadStoryContacts(signal: AbortSignal) {
+  const { contacts } = await api<ContactsReply>("/api/contacts", { signal })
+  return contacts.filter(({ identity_pub, is_bot }) => identity_pub && !is_bot)
+}
+
+function loadStoryExcept(myId: number) {
+  const kept = readJson<number[]>(exceptKey(myId))
+  return new Set(Array.isArray(kept) ? kept : [])
+}
+
 function useAudience(myId: number) {
-  const { data, error, reload } = useLoad(async (signal) => {
-    const { contacts } = await api<ContactsReply>("/api/contacts", { signal })
-    return contacts.filter(({ identity_pub, is_bot }) => identity_pub && !is_bot)
-  }, [])
-  const [except, setExcept] = useState(() => {
-    const kept = readJson<number[]>(exceptKey(myId))
-    return new Set(Array.isArray(kept) ? kept : [])
-  })
+  const { data, error, reload } = useLoad(loadStoryContacts, [])
+  const [except, setExcept] = useState(() => loadStoryExcept(myId))
   const contacts = data ?? []
   const save = (ids: Iterable<number>) => {
     const next = new Set(ids)

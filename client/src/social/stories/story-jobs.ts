@@ -112,24 +112,30 @@ export function onStoryPublished(listener: (reply: PublishedReply) => void): () 
 const change = (id: number, patch: Partial<StoryJob>) =>
   storyJobs.setState((jobs) => jobs.map((job) => (job.id === id ? { ...job, ...patch } : job)), true)
 
-async function runStoryJob({ id, args, once, stop: { signal } }: StoryJob): Promise<void> {
+function uploadStory({ id, args, once }: StoryJob, steps: Steps): Promise<PublishedReply> {
+  const post = (idemKey: string, formData: FormData) => {
+    change(id, { phase: "upload", progress: 0 })
+    return withLimit(SILENCE_MS, steps.signal, (signal, goOn) => {
+      const onUpload = (done: number) => {
+        goOn()
+        steps.onProgress(done)
+      }
+      return api<PublishedReply>("/api/stories", { method: "POST", formData, idemKey, signal, onUpload })
+    })
+  }
+  return once(id, post, () => sealStory(args, steps))
+}
+
+async function runStoryJob(job: StoryJob): Promise<void> {
+  const { id, stop } = job
+  const { signal } = stop
   change(id, { phase: "prepare", progress: 0, error: "" })
   const onProgress = (done: number) => {
     const progress = Math.round(Math.min(1, Math.max(0, done)) * 100) / 100
-    if (storyJobs.getState().some((job) => job.id === id && job.progress !== progress)) change(id, { progress })
-  }
-  const send = (idemKey: string, formData: FormData) => {
-    change(id, { phase: "upload", progress: 0 })
-    return withLimit(SILENCE_MS, signal, (limit, goOn) => {
-      const onUpload = (done: number) => {
-        goOn()
-        onProgress(done)
-      }
-      return api<PublishedReply>("/api/stories", { method: "POST", formData, idemKey, signal: limit, onUpload })
-    })
+    if (storyJobs.getState().some((one) => one.id === id && one.progress !== progress)) change(id, { progress })
   }
   try {
-    const reply = await once(id, send, () => sealStory(args, { signal, onProgress }))
+    const reply = await uploadStory(job, { signal, onProgress })
     if (signal.aborted) return
     dropStoryJob(id)
     for (const listener of published) listener(reply)

@@ -1,9 +1,8 @@
-import type { Story, StoryViewsReply } from "@contract/stories.ts"
+import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
 import { type FormEvent, type PointerEvent, useEffect, useRef, useState } from "react"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Icon, IconBtn, Layer, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
@@ -11,8 +10,8 @@ import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { ReportSheet } from "@/screens.ts"
 import type { ReportTarget } from "../shared/report-target.ts"
-import { hideStoryAuthor, viewStory } from "./feed.ts"
-import { evictStory, type OpenStory, openStory } from "./open-story.ts"
+import { hideStoryAuthor, loadStoryViews, viewStory } from "./feed.ts"
+import { deleteStory, type OpenStory, openStory } from "./open-story.ts"
 import { sendStoryReply } from "./send-story-reply.ts"
 import css from "./stories.module.css"
 import { firstUnseenStory, STORY_KINDS, timeAgo } from "./story-payload.ts"
@@ -144,8 +143,7 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
       danger: true,
     })
     if (!sure) return
-    await api(`/api/stories/${story.id}`, { method: "DELETE" })
-    evictStory(story.id)
+    await deleteStory(story.id)
     onDeleted()
   })
 
@@ -443,10 +441,7 @@ function Menu({ user, mine, name, onRemove, onReport, onLeave, onClose }: MenuPr
 }
 
 function StoryViewsSheet({ story, onClose }: { story: Story; onClose: () => void }) {
-  const { data, error, reload } = useLoad(
-    (signal) => api<StoryViewsReply>(`/api/stories/${story.id}/views`, { signal }),
-    [story.id],
-  )
+  const { data, error, reload } = useLoad((signal) => loadStoryViews(story.id, signal), [story.id])
   const title = data ? `Просмотрели: ${data.views.length} из ${data.audience}` : "Просмотры"
   return (
     <Sheet open title={title} className="over-viewer" onClose={onClose}>
