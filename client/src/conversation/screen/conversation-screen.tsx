@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
+import { listen } from "@/core/base/window-events.ts"
 import { useOffline } from "@/core/hooks/use-offline.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Screen, useToast } from "@/core/ui/kit.ts"
@@ -56,6 +57,12 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
   const { rooms, call } = (groupCall ?? {}) as GroupCallView
   const room = chat.type === "group" ? rooms?.[chat.id] : undefined
   const calls = { room, start: onCall, inThisCall: call?.chat_id === chat.id }
+
+  // A link that was shared into this same chat lies in the message field, which its info would cover.
+  useEffect(() => {
+    const isInfo = (open: OpenSheet | null) => open === "info" || open === "stats"
+    return listen("vm:open-chat", (id) => Number(id) === chat.id && setSheet((open) => (isInfo(open) ? null : open)))
+  }, [chat.id])
 
   // A subscription that begins or ends changes what the posts show.
   const access = `${chat.closed ?? false}/${chat.sub_until ?? ""}`

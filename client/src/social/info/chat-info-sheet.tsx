@@ -16,7 +16,7 @@ import type { IconProps } from "@/core/ui/icon.tsx"
 import { Avatar, Chevron, Icon, PremiumStar, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { ReportSheet } from "@/screens.ts"
 import profile from "../profile.module.css"
-import { reportTargetForChat } from "../shared/report-target.ts"
+import { type ReportTarget, reportTargetForChat } from "../shared/report-target.ts"
 import { GroupPart } from "./group-part.tsx"
 import css from "./info.module.css"
 import { MediaGallery } from "./media-gallery.tsx"
@@ -29,7 +29,7 @@ export function ChatInfoSheet(props: ChatInfoProps) {
   const { chat, onClose, onLeft, messages, chatKey, onOpenMedia, onJump } = props
   const { type, saved, peer, reportable } = chat
   const myId = useApp((app) => app.user.id)
-  const [reporting, setReporting] = useState(false)
+  const [reporting, setReporting] = useState<ReportTarget | null>(null)
   const isGroup = type === "group"
   const isBot = type === "bot"
   const person = type === "direct" && !saved ? peer : null
@@ -66,14 +66,12 @@ export function ChatInfoSheet(props: ChatInfoProps) {
               icon="warn"
               title={isGroup ? "Пожаловаться на группу" : isBot ? "Пожаловаться на бота" : "Пожаловаться"}
               sub="Модератор Vellomirk проверит. Кто пожаловался, не узнают"
-              onClick={() => setReporting(true)}
+              onClick={() => setReporting(reportTargetForChat(chat, messages, myId))}
             />
           </div>
         )}
       </Sheet>
-      {reporting && (
-        <ReportSheet target={reportTargetForChat(chat, messages, myId)} onClose={() => setReporting(false)} />
-      )}
+      {reporting && <ReportSheet target={reporting} onClose={() => setReporting(null)} />}
     </>
   )
 }
