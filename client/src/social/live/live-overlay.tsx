@@ -54,7 +54,7 @@ export function LiveOverlay({ chatId, floats, comments, tips, canWrite, canTip }
           </span>
           {tips.top.map(({ user, amount }, place) => (
             <span key={user.id} className={css.pill}>
-              {MEDALS[place]} {nameOf(user)} · {fmtVlm(amount)}
+              {MEDALS[place]} <span>{nameOf(user)}</span> · {fmtVlm(amount)}
             </span>
           ))}
         </div>

@@ -48,7 +48,11 @@ export function LiveTop({ isLive, clock, viewers, title, onClose }: TopProps) {
           <Icon name="eye" size={15} /> {viewers}
         </span>
       )}
-      {title && <span className={css.pill}>{title}</span>}
+      {title && (
+        <span className={css.pill}>
+          <span>{title}</span>
+        </span>
+      )}
       <IconBtn name="close" title="Закрыть" className={css.close} onClick={onClose} />
     </header>
   )

@@ -3,13 +3,14 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
-import { cls } from "@/core/ui/cls.ts"
-import { Icon, Sheet } from "@/core/ui/kit.ts"
+import { Icon, Segments, Sheet } from "@/core/ui/kit.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
 import css from "./live.module.css"
 
-const TIP_PRESETS = [10, 50, 100, 500]
+const TIP_PRESETS = [10, 50, 100, 500].map((key) => ({ key, label: String(key) }))
 const TEXT_MAX = 120
+
+const sumOf = (typed: string) => Number(typed.replace(",", ".").trim() || Number.NaN)
 
 export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () => void }) {
   const [amount, setAmount] = useState("50")
@@ -17,7 +18,7 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
   const { data: wallet } = useLoad((signal) => api<{ balances: { VLM?: number } }>("/api/vlm/wallet", { signal }), [])
   const once = useOneEffect()
   const [send, sending] = useAction(async () => {
-    const sum = Number(amount.replace(",", ".").trim() || Number.NaN)
+    const sum = sumOf(amount)
     if (!(sum >= 1)) throw new Error(`Минимум 1 ${COIN}`)
     const body = { chat_id: chatId, amount: sum, text: text.trim() || undefined }
     // The server may have taken the money although its answer was lost.
@@ -49,19 +50,12 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
             баланс: {fmtVlm(balance)} {COIN}
           </span>
         )}
-        <div className={css.presets}>
-          {TIP_PRESETS.map((preset) => (
-            <button
-              key={preset}
-              type="button"
-              className={cls("chip", Number(amount.replace(",", ".")) === preset && "on")}
-              aria-pressed={Number(amount.replace(",", ".")) === preset}
-              onClick={() => setAmount(String(preset))}
-            >
-              {preset}
-            </button>
-          ))}
-        </div>
+        <Segments
+          label="Готовые суммы"
+          choices={TIP_PRESETS}
+          value={sumOf(amount)}
+          onChange={(preset) => setAmount(String(preset))}
+        />
         <input
           className="input"
           inputMode="decimal"
