@@ -20,7 +20,12 @@ export default defineConfig({
     serviceWorkers: "block",
     launchOptions: {
       executablePath: findChromium(),
-      args: ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"],
+      args: [
+        "--use-fake-device-for-media-stream=device-count=2",
+        "--use-fake-ui-for-media-stream",
+        // Calls stay on this machine, which may have no other network.
+        "--allow-loopback-in-peer-connection",
+      ],
     },
   },
 })

@@ -1,14 +1,83 @@
 import type { IceServer } from "./auth.ts"
 import type { User } from "./user.ts"
 
+export type CallKind = "audio" | "video"
+
+/** As browsers write them as JSON. */
+export interface Description {
+  type: "offer" | "answer" | "pranswer" | "rollback"
+  sdp?: string
+}
+
+export interface Candidate {
+  candidate?: string
+  sdpMid?: string | null
+  sdpMLineIndex?: number | null
+  usernameFragment?: string | null
+}
+
+export interface CallRequest {
+  id: number
+  type: CallKind
+  status: "pending" | "allowed" | "declined"
+  at?: string
+}
+
+export interface CallRefusal {
+  ok: false
+  code: string
+  /** What the caller is told. */
+  reason: string
+  /** The person can be asked to allow calls. */
+  can_request?: boolean
+  request?: CallRequest | null
+}
+
+/** Acknowledges "call:check". */
+export type CallCheck = CallRefusal | { ok: true; relay?: boolean }
+
+export interface CallInvite {
+  from_user: User
+  chat_id: number
+  call_type: CallKind
+  offer: Description
+  /** The caller's candidates known so far. */
+  ice?: Candidate[]
+  relay?: boolean
+  call_id?: number
+  ice_servers?: IceServer[]
+}
+
 /** What the service tells about calls. */
 export interface CallEvents {
   "ice:servers": IceServer[]
-  "call:incoming": { from_user: User }
+  "call:incoming": CallInvite
+  /** The invitation has arrived; whether the other person has a device online. */
+  "call:ringing": { to_user_id: number; online: boolean }
+  "call:accepted": { from_user: User; answer: Description }
+  "call:sdp": { from_user_id: number; description?: Description; restart?: boolean }
+  "call:ice": { from_user_id: number; candidate: Candidate }
+  "call:video": { from_user_id: number; on: boolean }
+  "call:rejected": { from_user: User }
+  "call:busy": { from_user: User }
+  "call:denied": CallRefusal & { to_user_id: number }
   /** Taken or declined on another device of this account. */
   "call:taken": { from_user_id: number }
   "call:hangup": { from_user: User }
+  /** The other one has made a group call of it. */
+  "call:moved": { from_user: User; chat_id: number; call_type: CallKind }
   "call:request-answered": { request?: { status: string }; from_user?: User }
-  "gcall:ring": { chat_id: number; chat_name?: string; from_user: User }
-  "gcall:ended": { chat_id: number }
+}
+
+/** What the client tells the service in a call between two. */
+export interface CallSignals {
+  "call:invite": { to_user_id: number; chat_id: number; call_type: CallKind; offer: Description }
+  "call:ice": { to_user_id: number; candidate: Candidate }
+  "call:accept": { to_user_id: number; answer: Description }
+  "call:reject": { to_user_id: number }
+  "call:busy": { to_user_id: number }
+  "call:hangup": { to_user_id: number }
+  /** `restart`: the one who was called asks the caller to connect anew. */
+  "call:sdp": { to_user_id: number; description: Description } | { to_user_id: number; restart: true }
+  "call:video": { to_user_id: number; on: boolean }
 }

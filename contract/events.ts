@@ -6,6 +6,7 @@ import type { CommentEvents } from "./channels.ts"
 import type { ChatEvents } from "./chat.ts"
 import type { Sealed } from "./common.ts"
 import type { FolderEvents } from "./folders.ts"
+import type { GroupCallEvents } from "./group-calls.ts"
 import type { LiveEvents } from "./live.ts"
 import type { MessageEvents } from "./message.ts"
 import type { ModerationEvents } from "./moderation.ts"
@@ -21,6 +22,7 @@ export interface SocketEvents
     ChatEvents,
     CommentEvents,
     FolderEvents,
+    GroupCallEvents,
     MessageEvents,
     LiveEvents,
     ModerationEvents,

@@ -3,8 +3,10 @@ import type { AddressInfo, Socket } from "node:net"
 import { createAdaptorServer } from "@hono/node-server"
 import * as account from "./account/routes.ts"
 import { seedStaff } from "./account/staff.ts"
+import { openRelay } from "./base/ice.ts"
 import * as base from "./base/routes.ts"
 import { createService, type Family, type ServiceOptions } from "./base/service.ts"
+import * as calls from "./calls/routes.ts"
 import * as chats from "./chats/routes.ts"
 import * as people from "./people/routes.ts"
 import { site } from "./site.ts"
@@ -12,7 +14,7 @@ import * as social from "./social/routes.ts"
 import { testRoutes } from "./test-routes.ts"
 
 export const families: Family[] = [
-  ...[base, people, chats, social, account].flatMap((folder) => Object.values<Family>(folder)),
+  ...[base, people, chats, social, account, calls].flatMap((folder) => Object.values<Family>(folder)),
   // Takes every address that nobody before it did.
   site,
 ]
@@ -32,12 +34,13 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   const host = options.host ?? "127.0.0.1"
   const servers: Server[] = []
   const connections = new Set<Socket>()
+  let closeRelay = async () => {}
   const close = async () => {
     app.clock.stop()
     const closed = servers.map((server) => new Promise((done) => server.close(done)))
     // As a crash looks from outside: a client that was told goodbye would not come back by itself.
     for (const connection of connections) connection.destroy()
-    await Promise.all(closed)
+    await Promise.all([...closed, closeRelay()])
     app.state.close()
   }
   try {
@@ -55,6 +58,8 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
       servers.push(server)
       app.options.ports.push((server.address() as AddressInfo).port)
     }
+    // Mostly its number is free for UDP too.
+    closeRelay = await openRelay(app, app.options.ports[0]!, host).catch(() => openRelay(app, 0, host))
   } catch (error) {
     await close()
     throw error

@@ -1,4 +1,5 @@
 import { serverTime } from "./base/clock.ts"
+import { pauseRelay } from "./base/ice.ts"
 import type { Service } from "./base/service.ts"
 import { announceChat } from "./chats/chat-ops.ts"
 import { chatStore } from "./chats/chat-store.ts"
@@ -21,6 +22,8 @@ export function testRoutes(app: Service) {
   http.open.post("/test/drop-sockets", ({ body }) =>
     sockets.drop({ userId: body.user_id === undefined ? undefined : Number(body.user_id) }),
   )
+  // Calls then carry neither sound nor picture, as without a network.
+  http.open.post("/test/relay", ({ body }) => pauseRelay(app, body.paused === true))
   // Events then come after the answer to the request that caused them; 0 sends them at once again.
   const { sendTo } = sockets
   http.open.post("/test/late-events", ({ body }) => {

@@ -2,7 +2,6 @@ import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 import { missing } from "./core/ui/missing.ts"
-import type { CallLink } from "./shell/call-link.ts"
 import type { DealPrefill, ManageRequest, ProductRequest } from "./shell/navigation.ts"
 import type { WalletState } from "./wallet/shared/use-wallet.ts"
 
@@ -45,7 +44,7 @@ export const LoginApprovals = lazyScreen(() =>
   import("./account/approvals/login-approvals.tsx").then((m) => m.LoginApprovals),
 )
 /** Runs the call engines, draws the call screens and keeps the link up to date. */
-export const CallHost = missing<{ link: CallLink; me: User }>()
+export const CallHost = lazyScreen(() => import("./calls/screen/call-host.tsx").then((m) => m.CallHost))
 export const LegalHost = missing<{ onSupport: () => void }>()
 export const NeedFundsHost = missing()
 export const StickerPacksHost = lazyScreen(() =>

@@ -40,7 +40,7 @@ export function me(app: Service) {
       login_same_as_handle: login.login === user.username,
       tour_seen: login.tour_seen === true,
       keep_media: login.keep_media === true,
-      ice_servers: iceServers,
+      ice_servers: iceServers(app),
       site: origin,
     }
   })

@@ -144,7 +144,7 @@ test("bad input gets a clear refusal, and others notice nothing", async () => {
   socket.emit("delivered", null)
   socket.emit("live:loc")
   const alive = await new Promise((done) => socket.emit("ice:get", null, done))
-  expect(alive).toEqual({ ice_servers: [] })
+  expect(alive).toMatchObject({ ice_servers: [{ username: "call" }] })
   expect(await ask("GET", "/api/me", { token: tokenOf(boris) })).toMatchObject({ status: 200 })
 })
 

@@ -21,7 +21,13 @@ export interface SendOptions {
   /** Leaves out the device that made the change. */
   exceptSession?: string
   onlySession?: string
+  /** Of the tabs of one browser, which share a session. */
+  exceptTab?: string
+  onlyTab?: string
 }
+
+/** The open page behind a socket; it keeps its name over lost connections. */
+export const tabOf = (socket: Socket): string => socket.data.tab ?? socket.id ?? ""
 
 export interface Sockets {
   attach(server: HttpServer): void
@@ -114,7 +120,9 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
       const io = new Server(server, { cors: { origin: "*" }, serveClient: false, maxHttpBufferSize: 1024 * 1024 })
       io.use((socket, next) => {
         try {
-          socket.data.session = accounts.openToken(String(socket.handshake.auth.token ?? ""))
+          const { token, tab } = socket.handshake.auth
+          socket.data.session = accounts.openToken(String(token ?? ""))
+          if (typeof tab === "string" && tab) socket.data.tab = tab
           next()
         } catch {
           next(new Error("unauthorized"))
@@ -129,11 +137,14 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
     receive,
     onConnect: (handler) => void connectHandlers.push(handler),
     onDisconnect: (handler) => void disconnectHandlers.push(handler),
-    sendTo(users, event, makePayload, { exceptSession, onlySession } = {}) {
+    sendTo(users, event, makePayload, { exceptSession, onlySession, exceptTab, onlyTab } = {}) {
+      const isMeant = (socket: Socket) => {
+        const [{ id }, tab] = [sessionOf(socket), tabOf(socket)]
+        if (id === exceptSession || tab === exceptTab) return false
+        return (!onlySession || id === onlySession) && (!onlyTab || tab === onlyTab)
+      }
       for (const userId of typeof users === "number" ? [users] : new Set(users)) {
-        const receivers = socketsOf(userId).filter(
-          (socket) => sessionOf(socket).id !== exceptSession && (!onlySession || sessionOf(socket).id === onlySession),
-        )
+        const receivers = socketsOf(userId).filter(isMeant)
         if (receivers.length === 0) continue
         const payload = makePayload(userId)
         for (const socket of receivers) socket.emit(event as string, payload)

@@ -2,6 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import { Activity, memo, type ReactNode, useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import { useSignOut } from "@/account/shared/use-sign-out.ts"
+import { createCallLink } from "@/calls/shared/call-link.ts"
 import { APP_NAME } from "@/core/base/config.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Empty, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -12,7 +13,6 @@ import type { LockConfig } from "@/core/vault/lock.ts"
 import { useP2pNew } from "@/exchange/shared/p2p-marks.ts"
 import { CallsTab, ChatsTab, ConversationScreen, ServicesHub, SettingsScreen, WalletScreen } from "@/screens.ts"
 import css from "./app-shell.module.css"
-import { createCallLink } from "./call-link.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import { type AppTab, createNavigation, type Navigation } from "./navigation.ts"
 import { ShellOverlays } from "./shell-overlays.tsx"
@@ -50,7 +50,7 @@ export function AppShell(props: AppShellProps) {
     app,
     toast,
     place: createNavigation(hasTab),
-    calls: createCallLink(),
+    calls: createCallLink(app.getState().on),
   }))
   const { ready, bootError } = useApp(({ ready, bootError }) => ({ ready, bootError }))
   useRequests(parts)
@@ -207,7 +207,7 @@ const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }
 })
 
 const ChatPane = memo(function ChatPane({ parts, chat }: { parts: ShellParts; chat: Chat | undefined }) {
-  const startCall = useStore(parts.calls, (state) => state.start)
+  const startCall = useStore(parts.calls, (state) => state.actions?.start)
   const groupCall = useStore(parts.calls, (state) => state.group)
   return (
     <div className={css.chat}>

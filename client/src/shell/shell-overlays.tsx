@@ -45,11 +45,9 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
 
   return (
     <>
-      {CallHost && (
-        <Unasked>
-          <CallHost link={calls} me={user} />
-        </Unasked>
-      )}
+      <Unasked>
+        <CallHost link={calls} me={user} />
+      </Unasked>
       {tourDue && (
         <Unasked>
           <OnboardingTour onDone={finishTour} />

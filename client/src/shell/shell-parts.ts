@@ -1,6 +1,6 @@
+import type { CallLink } from "@/calls/shared/call-link.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
-import type { CallLink } from "./call-link.ts"
 import type { Navigation } from "./navigation.ts"
 
 /** What a request from outside needs to open something. Fixed for the shell's life. */

@@ -36,7 +36,7 @@ async function callUser(person: User | undefined, type: string, { app, place, ca
   try {
     const chat = await app.getState().createDirect(person)
     place.openChat(chat.id)
-    calls.getState().start?.(chat, type === "video" ? "video" : "audio")
+    calls.withActions(({ start }) => start(chat, type === "video" ? "video" : "audio"))
   } catch (error) {
     toast((error as Error).message, "error")
   }
@@ -75,7 +75,7 @@ async function openLaunch({ app, place, calls }: ShellParts, after: After) {
   if (launch.what === "call") {
     after(700, () => {
       const chat = app.getState().chats.find((one) => one.id === chatId)
-      if (chat) calls.getState().start?.(chat, launch.call_type === "video" ? "video" : "audio")
+      if (chat) calls.withActions(({ start }) => start(chat, launch.call_type === "video" ? "video" : "audio"))
     })
   } else if (launch.what === "reply" || launch.draft) after(600, () => raise("vm:focus-composer"))
 }
@@ -114,7 +114,7 @@ export function useRequests(parts: ShellParts): void {
       listen("vm:open-join", (invite) => invite && place.setState({ join: { invite: String(invite) } })),
       listen("vm:open-deal", (deal) => deal?.seller && place.setState({ deal })),
       listen("vm:open-shop", (shop) => shop && place.setState({ shop: String(shop) })),
-      listen("vm:open-call", (token) => token && calls.getState().joinLink?.(String(token))),
+      listen("vm:open-call", (token) => token && calls.withActions(({ joinLink }) => joinLink(String(token)))),
       installLinkInterceptor(),
       shellTakesRoutes(),
     )

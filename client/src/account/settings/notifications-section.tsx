@@ -1,7 +1,7 @@
-import { callKit } from "@/calls/shared/callkit.ts"
 import { noiseSuppressionSupported } from "@/calls/shared/noise-suppression.ts"
 import { isDesktop, isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { raise } from "@/core/base/window-events.ts"
+import { callKit } from "@/core/notifications/callkit.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
 import { CallKitRow, NoiseSuppressionRow } from "@/screens.ts"
 import { NotifyTextRow, QuietHoursRow } from "@/social/shared/privacy/notification-rows.tsx"

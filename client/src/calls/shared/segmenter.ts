@@ -34,6 +34,15 @@ async function fetchParts() {
 
 type Mode = "IMAGE" | "VIDEO"
 
+/** Where no graphics chip draws, the plain way is five times as fast. */
+function drawsInSoftware(): boolean {
+  const context = document.createElement("canvas").getContext("webgl2")
+  const info = context?.getExtension("WEBGL_debug_renderer_info")
+  const renderer = info ? String(context?.getParameter(info.UNMASKED_RENDERER_WEBGL)) : ""
+  context?.getExtension("WEBGL_lose_context")?.loseContext()
+  return /swiftshader|llvmpipe|software|basic render/i.test(renderer)
+}
+
 async function createSegmenter(runningMode: Mode): Promise<ImageSegmenter> {
   const [{ ImageSegmenter }, runtime, model] = await fetchParts()
   const wasmBinaryPath = URL.createObjectURL(new Blob([runtime], { type: "application/wasm" }))
@@ -48,7 +57,9 @@ async function createSegmenter(runningMode: Mode): Promise<ImageSegmenter> {
       },
     )
   try {
-    return await create("GPU").catch(() => create("CPU"))
+    return await (runningMode === "VIDEO" && drawsInSoftware()
+      ? create("CPU")
+      : create("GPU").catch(() => create("CPU")))
   } catch (cause) {
     // A script that doesn't arrive fails with an event, which tells nothing.
     throw cause instanceof Error ? cause : new Error("The segmenter's script did not load", { cause })
@@ -67,6 +78,13 @@ export function loadSegmenter(mode: Mode): Promise<ImageSegmenter> {
   segmenters.set(mode, loading)
   loading.catch(() => segmenters.delete(mode))
   return loading
+}
+
+/** The next one is loaded anew. */
+export function dropSegmenter(mode: Mode): void {
+  const broken = segmenters.get(mode)
+  segmenters.delete(mode)
+  broken?.then((segmenter) => segmenter.close()).catch(() => {})
 }
 
 /** Of each canvas, to be written again with the next mask. */

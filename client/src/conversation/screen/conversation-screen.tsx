@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
+import type { GroupCallView, StartCall } from "@/calls/shared/call-link.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { useOffline } from "@/core/hooks/use-offline.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
@@ -22,7 +23,6 @@ import css from "./conversation-screen.module.css"
 import { FooterBar, useHasComposer } from "./footer-bar.tsx"
 import { GroupCallBar, LiveBar, RequestsBar } from "./header/activity-bars.tsx"
 import { ChatHeaderButtons, ChatIdentity } from "./header/chat-header.tsx"
-import type { GroupCallView, StartCall } from "./header/group-call.ts"
 import { PinnedBar } from "./header/pinned-bar.tsx"
 import { useLive } from "./header/use-live.ts"
 import { MessageList } from "./list/message-list.tsx"
@@ -39,7 +39,7 @@ export interface ConversationScreenProps {
   /** Missing while this client can't call: the buttons are missing with it. */
   onCall?: StartCall
   /** The group call engine's value. */
-  groupCall: unknown
+  groupCall?: GroupCallView
 }
 
 /** One open chat. Mounted anew for every chat. */
@@ -54,7 +54,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
   const live = useLive(chat)
   useNoDrops()
 
-  const { rooms, call } = (groupCall ?? {}) as GroupCallView
+  const { rooms, call } = groupCall ?? {}
   const room = chat.type === "group" ? rooms?.[chat.id] : undefined
   const calls = { room, start: onCall, inThisCall: call?.chat_id === chat.id }
 

@@ -55,6 +55,8 @@ export interface WindowEvents {
   "vm:callkit-hangup": string
   "vm:call-end-push": Record<string, unknown>
   "vm:call-user": { user: unknown; type: string }
+  /** The person signs out, or was signed out: nothing of theirs may go on. */
+  "vm:session-over": undefined
 }
 
 type Detail<K extends keyof WindowEvents> = undefined extends WindowEvents[K]

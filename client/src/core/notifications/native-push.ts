@@ -3,12 +3,11 @@ import { runtimePlatform } from "../base/platform.ts"
 import { raise } from "../base/window-events.ts"
 import { loadConversation } from "../chats/conversation-link.ts"
 import { deliverRoute, internalRoute } from "../links/routes.ts"
-import { loadCallKit } from "../native/callkit-link.ts"
 import { endCallRing } from "../native/incoming-call.ts"
 import { notifyBridge, pushPlugin, retryIosNotificationClear } from "../native/notifications.ts"
 import { hear, tell } from "../native/plugin.ts"
-import { api } from "../net/api.ts"
 import { getBase } from "../net/mirrors.ts"
+import { initCallKit } from "./callkit.ts"
 import { sendPushToken } from "./push.ts"
 
 // A phone's push carries every value as text.
@@ -93,6 +92,8 @@ function listenToPush(): void {
 }
 
 export async function startNativePush(): Promise<void> {
+  // Calls ring on the locked phone even where notifications were refused.
+  void initCallKit()
   const push = pushPlugin()
   if (!push) return
   listenToPush()
@@ -101,6 +102,5 @@ export async function startNativePush(): Promise<void> {
   if (receive !== "granted") return
 
   for (const channel of PUSH_CHANNELS) await tell(() => push.createChannel(channel))
-  if (runtimePlatform === "ios") void tell(async () => (await loadCallKit())?.initCallKit(api))
   await push.register()
 }

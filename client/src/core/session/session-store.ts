@@ -3,6 +3,7 @@ import type { User, UsersReply } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
 import { latest, withTimeout } from "../base/async.ts"
 import { writeKey } from "../base/storage.ts"
+import { raise } from "../base/window-events.ts"
 import type { AppContextValue, AppSettings, AppStore } from "../chats/app-store.ts"
 import { createChatActions } from "../chats/chat-actions.ts"
 import { createChatCache, readFirstChats } from "../chats/chat-cache.ts"
@@ -104,6 +105,8 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
   function end(reason?: string) {
     if (ended) return
     ended = true
+    // While the socket still stands: a running call is hung up.
+    raise("vm:session-over")
     stop()
     if (leaving) clearSession()
     else if (!endSession()) return
@@ -113,6 +116,7 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
   }
 
   async function signOut() {
+    raise("vm:session-over")
     const body = { refresh_token: getRefreshToken() }
     await withTimeout(api("/api/auth/logout", { method: "POST", auth: false, body }), LOGOUT_MS).catch(() => {})
     end()

@@ -3,12 +3,15 @@ import { latest } from "../base/async.ts"
 import { CLIENT_VERSION } from "../base/config.ts"
 import { listen, type NetChange, raise } from "../base/window-events.ts"
 import type { SocketActions } from "../chats/app-store.ts"
+import { newIdempotencyKey } from "../net/api.ts"
 import { baseReady, getBase, reprobeBases } from "../net/mirrors.ts"
 import { reportNetProbe } from "../net/net-report.ts"
 import { getAccessToken, getRefreshToken, isSignedIn, tokenClaims } from "../net/session.ts"
 import { refreshSession } from "../net/transport.ts"
 import { isForeground } from "./presence.ts"
 
+/** Of the tabs that share a session, the one in a call keeps it over lost connections. */
+const TAB = newIdempotencyKey()
 const TOKEN_RETRY_MS = 8000
 const KICK_PAUSE_MS = 2500
 const LONG_ABSENCE_MS = 30_000
@@ -97,7 +100,7 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
         reconnectionDelayMax: 4000,
         forceNew: true,
         // Asked afresh by every attempt, so that a renewed token counts.
-        auth: (send) => send({ token: getAccessToken(), v: CLIENT_VERSION }),
+        auth: (send) => send({ token: getAccessToken(), v: CLIENT_VERSION, tab: TAB }),
       })
       socket = mine
 

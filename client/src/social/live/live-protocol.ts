@@ -4,7 +4,7 @@ import { useEffect, useState } from "react"
 export const LIVE_REACTIONS = ["❤️", "🔥", "👏", "😂", "😮", "👍"]
 
 /** A transparent picture of one pixel: browsers draw a button of their own over a video without one. */
-export const TRANSPARENT_POSTER = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7"
+export { TRANSPARENT_POSTER } from "@/calls/shared/video.ts"
 
 const OVER = "Приват завершён"
 

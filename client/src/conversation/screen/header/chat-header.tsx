@@ -1,4 +1,6 @@
+import type { GroupRoom } from "@contract/group-calls.ts"
 import { memo } from "react"
+import type { StartCall } from "@/calls/shared/call-link.ts"
 import { isIOS, isNative } from "@/core/base/platform.ts"
 import { Avatar, Icon, IconBtn, PremiumStar } from "@/core/ui/kit.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
@@ -8,7 +10,6 @@ import { ttlLabel } from "../../shared/ttl-label.ts"
 import { typingNames } from "../../shared/typing-names.ts"
 import type { OpenSheet } from "../chat-sheets.tsx"
 import css from "./chat-header.module.css"
-import type { GroupRoom, StartCall } from "./group-call.ts"
 import { statusLine } from "./status-line.ts"
 
 export interface CallsHere {

@@ -1,0 +1,312 @@
+import type { IceServer } from "@contract/auth.ts"
+import type { Candidate, Description } from "@contract/calls.ts"
+import { callEmoji } from "@/core/base/crypto.ts"
+import { raise } from "@/core/base/window-events.ts"
+import { hasIosCallAudio } from "@/core/native/native.ts"
+import type { CallDiag } from "../media/call-diag.ts"
+import {
+  callStatsLine,
+  chosenPair,
+  createTimers,
+  IS_APPLE_WEBKIT,
+  senderOf,
+  sendVideo,
+  statsOf,
+  waitIceGathering,
+} from "../media/call-media.ts"
+
+const MOST_RESTARTS = 3
+const RESTART_PAUSE_MS = 3000
+const CONNECT_MS = 15_000
+
+export interface PeerLinkHost {
+  isCaller: boolean
+  diag: CallDiag
+  emit(event: "call:ice" | "call:sdp", data: object): void
+  fetchServers(): Promise<IceServer[] | undefined>
+  onStream(stream: MediaStream): void
+  onConnected(emoji: string[] | null): void
+  onRoute(route: "relay" | "direct"): void
+  onLost(): void
+  onQuality(weak: boolean, weakLong: boolean): void
+  /** Every try to connect is spent. */
+  onFailed(): void
+}
+
+const configOf = (iceServers: IceServer[] | undefined): RTCConfiguration => ({
+  iceServers: (iceServers ?? []) as RTCIceServer[],
+  iceCandidatePoolSize: IS_APPLE_WEBKIT ? 0 : 4,
+  bundlePolicy: "max-bundle",
+  // Nobody learns the other's address.
+  iceTransportPolicy: "relay",
+})
+
+/** A connection made while the call still rings: its ways through the relay are known at the answer. */
+export function prewarmPeer(servers: IceServer[]): RTCPeerConnection | null {
+  if (IS_APPLE_WEBKIT) return null
+  try {
+    return new RTCPeerConnection(configOf(servers))
+  } catch {
+    return null
+  }
+}
+
+/** Asked after an await, when it may be another one. */
+const stateOf = (pc: RTCPeerConnection): RTCSignalingState => pc.signalingState
+
+const report = (what: string) => (error: unknown) => console.warn(`[call] ${what}`, error)
+
+/** The connection of a call between two: makes it, keeps it alive and tells how it is. */
+export function createPeerLink(host: PeerLinkHost) {
+  const { diag, isCaller } = host
+  const timers = createTimers()
+  let pc: RTCPeerConnection | null = null
+  let remote: MediaStream | null = null
+  const pending: Candidate[] = []
+  let restarts = 0
+  let restartedAt = 0
+  let isClosed = false
+
+  /** Past its end, or replaced. */
+  const isOld = (one: RTCPeerConnection) => isClosed || pc !== one
+  const isConnected = () => pc?.connectionState === "connected"
+
+  const connected = (one: RTCPeerConnection) => {
+    timers.clear("connect")
+    restarts = 0
+    host.onConnected(callEmoji(one.localDescription?.sdp, one.remoteDescription?.sdp))
+  }
+
+  async function readPair(one: RTCPeerConnection) {
+    const stats = statsOf(await one.getStats())
+    const named = stats.find(({ type }) => type === "transport")?.selectedCandidatePairId
+    const pair = stats.find(({ id }) => id === named) ?? chosenPair(stats)
+    const local = stats.find(({ id }) => id === pair?.localCandidateId)
+    const far = stats.find(({ id }) => id === pair?.remoteCandidateId)
+    if (!pair || !local || !far) return
+    const ways = [local.relayProtocol ?? local.protocol, local.url ?? local.address ?? ""]
+    const rtt = pair.currentRoundTripTime ?? "?"
+    diag.pair = `${local.candidateType}/${ways.join(" ")} <-> ${far.candidateType}/${far.protocol} rtt=${rtt}`
+    if (!isOld(one)) host.onRoute([local, far].some((end) => end.candidateType === "relay") ? "relay" : "direct")
+  }
+
+  function watch(one: RTCPeerConnection) {
+    one.onicecandidate = ({ candidate, url }: RTCPeerConnectionIceEvent & { url?: string | null }) => {
+      if (isOld(one)) return
+      if (!candidate) return diag.log("gathered")
+      diag.count("local", candidate.candidate)
+      const from = url ?? (candidate as { url?: string | null }).url
+      if (from && candidate.candidate.includes(" typ relay ")) diag.relayWorked(from)
+      host.emit("call:ice", { candidate: candidate.toJSON() })
+    }
+    // A track or a direction is new. The first offer is made by whoever calls.
+    one.onnegotiationneeded = () => {
+      if (!isOld(one) && one.remoteDescription && one.signalingState === "stable") {
+        void offer(one, {}, 1500).catch(report("renegotiate"))
+      }
+    }
+    one.onicecandidateerror = (event) => diag.iceError(event)
+    one.oniceconnectionstatechange = () => diag.log(`ice:${one.iceConnectionState}`)
+    one.ontrack = ({ track, streams }) => {
+      if (isOld(one)) return
+      remote ??= streams[0] ?? new MediaStream()
+      if (!remote.getTracks().includes(track)) remote.addTrack(track)
+      // The screen draws anew only what is new.
+      const tell = () => !isOld(one) && host.onStream(new MediaStream(remote!.getTracks()))
+      track.onmute = tell
+      track.onunmute = tell
+      tell()
+    }
+    one.onconnectionstatechange = () => {
+      if (isOld(one)) return
+      const { connectionState: state } = one
+      diag.log(`pc:${state}`)
+      timers.clear("disconnected")
+      if (state === "connected") {
+        diag.connected = true
+        readPair(one).catch(() => {})
+        connected(one)
+        watchQuality()
+      } else if (state === "disconnected") {
+        host.onLost()
+        timers.set("disconnected", 2500, () => void (!isConnected() && restart()))
+      } else if (state === "failed") {
+        if (restarts >= MOST_RESTARTS) return host.onFailed()
+        host.onLost()
+        void restart(true, true)
+        armWatchdog()
+      }
+    }
+  }
+
+  function armWatchdog() {
+    timers.set("connect", CONNECT_MS, () => {
+      if (!pc) return
+      if (isConnected()) return connected(pc)
+      if (restarts >= MOST_RESTARTS) return host.onFailed()
+      void restart(true, true)
+      armWatchdog()
+    })
+  }
+
+  /** `counted`: one of the few tries after a failure. */
+  async function restart(atOnce = false, counted = false) {
+    if (counted) restarts++
+    const one = pc
+    if (!one || one.signalingState === "closed" || !one.remoteDescription || !one.localDescription) return
+    if (!atOnce && Date.now() - restartedAt < RESTART_PAUSE_MS) return
+    restartedAt = Date.now()
+    raise("vm:net-kick", {})
+    if (!isCaller) return host.emit("call:sdp", { restart: true })
+    try {
+      if (one.signalingState === "have-local-offer") await one.setLocalDescription({ type: "rollback" })
+      const iceServers = await host.fetchServers()
+      if (isOld(one)) return
+      if (iceServers) {
+        try {
+          one.setConfiguration({ ...one.getConfiguration(), iceServers: iceServers as RTCIceServer[] })
+        } catch {
+          // The old ones may still do.
+        }
+      }
+      await offer(one, { iceRestart: true }, 2000)
+    } catch (error) {
+      report("ice restart")(error)
+    }
+  }
+
+  async function offer(one: RTCPeerConnection, options: RTCOfferOptions, waitMs: number) {
+    const made = await one.createOffer(options)
+    // Theirs came meanwhile. When it is answered, the browser asks for ours again.
+    if (one.signalingState !== "stable") return
+    await one.setLocalDescription(made)
+    await waitIceGathering(one, waitMs)
+    if (isOld(one) || stateOf(one) !== "have-local-offer") return
+    host.emit("call:sdp", { description: one.localDescription })
+  }
+
+  async function flushPending(one: RTCPeerConnection) {
+    for (const candidate of pending.splice(0))
+      await one.addIceCandidate(candidate as RTCIceCandidateInit).catch(() => {})
+  }
+
+  function watchQuality() {
+    let [bad, good, ticks] = [0, 0, 0]
+    let weak = false
+    let before: { lost: number; received: number } | null = null
+    let sample: { at: number; values: Map<string, number> } | null = null
+    let lines = 0
+    const tick = async () => {
+      const one = pc
+      if (isClosed || !one) return
+      timers.set("quality", 1000, () => void tick())
+      const full = await one.getStats().catch(() => null)
+      if (!full || isOld(one)) return
+      ticks++
+      if (hasIosCallAudio() && (ticks === 5 || ticks % 20 === 0) && lines < 6) {
+        const now = Date.now()
+        const { line, next } = callStatsLine(full, sample?.values ?? new Map(), sample ? (now - sample.at) / 1000 : 1)
+        if (sample) {
+          diag.log(line)
+          lines++
+        }
+        sample = { at: now, values: next }
+      }
+      const stats = statsOf(full)
+      const rtt = Number(chosenPair(stats)?.currentRoundTripTime ?? 0)
+      const sound = stats.filter(({ type, kind }) => type === "inbound-rtp" && kind === "audio")
+      const sum = (field: string) => sound.reduce((all, one) => all + Number(one[field] ?? 0), 0)
+      const now = { lost: sum("packetsLost"), received: sum("packetsReceived") }
+      const lost = before ? now.lost - before.lost : 0
+      const all = before ? lost + now.received - before.received : 0
+      before = now
+      if (rtt > 0.5 || (all > 0 && lost / all > 0.08)) [bad, good] = [bad + 1, 0]
+      else [bad, good] = [0, good + 1]
+      weak = weak ? good < 3 : bad >= 3
+      host.onQuality(weak, weak && bad >= 10)
+    }
+    timers.set("quality", 1000, () => void tick())
+  }
+
+  return {
+    /** Null while there is no connection. */
+    pc: () => pc,
+    restarts: () => restarts,
+    /** Takes `warm` over, or makes a connection with these servers. */
+    open(servers: IceServer[] | undefined, relayOnly: boolean, warm: RTCPeerConnection | null = null) {
+      diag.servers = (servers ?? []).flatMap(({ urls }) => urls).length
+      diag.relayOnly = relayOnly
+      if (warm) diag.log("warm")
+      pc = warm ?? new RTCPeerConnection(configOf(servers))
+      watch(pc)
+      return pc
+    },
+    addTracks(tracks: MediaStreamTrack[], stream: MediaStream) {
+      for (const track of tracks) pc?.addTrack(track, stream)
+    },
+    armWatchdog,
+    restart,
+
+    async applyOffer(one: RTCPeerConnection, description: Description) {
+      diag.countSdp("remote", description.sdp)
+      await one.setRemoteDescription(description as RTCSessionDescriptionInit)
+      await flushPending(one)
+    },
+    /** True when it was the one that was waited for. */
+    async applyAnswer(answer: Description): Promise<boolean> {
+      const one = pc
+      if (one?.signalingState !== "have-local-offer") return false
+      diag.countSdp("remote", answer.sdp)
+      await one.setRemoteDescription(answer as RTCSessionDescriptionInit)
+      await flushPending(one)
+      return !isOld(one)
+    },
+    /** An offer or answer during the call. */
+    async applyDescription(description: Description) {
+      const one = pc
+      if (!one) return
+      const isOffer = description.type === "offer"
+      if (!isOffer && one.signalingState !== "have-local-offer") return
+      // Both have offered: the caller's counts.
+      if (isOffer && one.signalingState !== "stable" && isCaller) return
+      diag.log(`sdp:${description.type}`)
+      diag.countSdp("remote", description.sdp)
+      await one.setRemoteDescription(description as RTCSessionDescriptionInit)
+      await flushPending(one)
+      if (isOffer) {
+        await one.setLocalDescription(await one.createAnswer())
+        await waitIceGathering(one, 2000)
+        if (isOld(one)) return
+        host.emit("call:sdp", { description: one.localDescription })
+      }
+      armWatchdog()
+    },
+    async addCandidate(candidate: Candidate) {
+      diag.count("remote", candidate)
+      if (pc?.remoteDescription) await pc.addIceCandidate(candidate as RTCIceCandidateInit).catch(() => {})
+      else pending.push(candidate)
+    },
+
+    /** `told`: the other side is told of the picture's end in another way than by an offer. */
+    async send(kind: "audio" | "video", track: MediaStreamTrack | null, stream: MediaStream, told: boolean) {
+      const one = pc
+      if (!one) return
+      if (kind === "audio") return senderOf(one, "audio")?.replaceTrack(track)
+      await sendVideo(one, track, stream, told)
+    },
+
+    /** The network is another one, or back. */
+    onNetwork(forced = false) {
+      if (pc?.remoteDescription && pc.signalingState !== "closed") void restart(forced)
+    },
+    isConnected,
+    close() {
+      isClosed = true
+      timers.clearAll()
+      pc?.close()
+      pc = null
+    },
+  }
+}
+
+export type PeerLink = ReturnType<typeof createPeerLink>

@@ -1,0 +1,590 @@
+import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { runtimePlatform } from "@/core/base/platform.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { hasCallSession } from "@/core/native/native.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { trackDrag } from "@/core/ui/gestures.ts"
+import { Avatar, Icon, IconBtn, Layer, useToast } from "@/core/ui/kit.ts"
+import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { isBlurred } from "../media/blur.ts"
+import { facingOf } from "../media/call-media.ts"
+import { canShareScreen } from "../media/capture.ts"
+import { IS_IOS_NATIVE, playRemoteCallAudio } from "../media/ios-route.ts"
+import type { CallState } from "../one/call-state.ts"
+import { blurErrorText, canSegment } from "../shared/segmenter.ts"
+import { TRANSPARENT_POSTER } from "../shared/video.ts"
+import type { MaskKind } from "../shared/voice-mask.ts"
+import css from "./call.module.css"
+import {
+  CallButton,
+  CallMoreMenu,
+  CallPad,
+  canPickMask,
+  HANG_UP,
+  type MenuItem,
+  SpeakerButton,
+  VoiceMaskPicker,
+} from "./call-controls.tsx"
+import { attachStream, fmtCallClock, liveVideo, markVideoReady, useSeconds, useVideoInputCount } from "./video.ts"
+
+export interface CallOverlayProps {
+  call: CallState
+  localStream: MediaStream | null
+  remoteStream: MediaStream | null
+  /** Over the app lock nothing else can be reached: neither the app below nor a sheet or a toast. */
+  locked?: boolean
+  onAccept: () => void
+  onReject: () => void
+  onHangup: () => void
+  onToggleMute: () => void
+  onToggleCam: () => Promise<void> | undefined
+  onSwitchCamera: () => Promise<unknown>
+  onShareScreen?: (on: boolean) => Promise<unknown>
+  onSetBlur?: (on: boolean) => Promise<unknown>
+  onToggleSpeaker?: () => Promise<unknown>
+  onEnterPip?: () => Promise<boolean>
+  onSetVoiceMask?: (kind: MaskKind | null) => Promise<unknown>
+  onAdd?: () => void
+}
+
+const nameOf = ({ peer }: CallState) => peer.display_name || peer.username
+
+function statusText(call: CallState, clock: string): string {
+  const { status, peerOnline, failReason, reconnecting, screen, call_type, myVideo, peerVideo } = call
+  const video = call_type === "video" || myVideo || peerVideo
+  switch (status) {
+    case "ringing-out":
+      return peerOnline ? "Звонок…" : "Вызов…"
+    case "ringing-in":
+      return video ? "Входящий видеозвонок" : "Входящий звонок"
+    case "connecting":
+      return "Соединение…"
+    case "failed":
+      return failReason || "Не удалось соединиться"
+    default:
+      if (reconnecting) return "Переподключение…"
+      return screen ? `Вы показываете экран · ${clock}` : clock
+  }
+}
+
+/** The whole screen of a call between two, its small pill, and its picture in a picture. */
+export function CallOverlay(props: CallOverlayProps) {
+  const { call, localStream, remoteStream, locked, onHangup, onToggleMute, onEnterPip } = props
+  const { status, call_type, myVideo = false, peerVideo = false, camOff, pip, maskError } = call
+  const toast = useToast()
+  const [minimised, setMinimised] = useState(false)
+  const [swapped, setSwapped] = useState(false)
+  const [uiHidden, setUiHidden] = useState(false)
+  const [level] = useState(() => levelAbove(LEVELS.call))
+  const audio = useRef<HTMLAudioElement>(null)
+  const localVideo = useRef<HTMLVideoElement>(null)
+  const remoteVideo = useRef<HTMLVideoElement>(null)
+  const localReady = useReady(localStream)
+  const remoteReady = useReady(remoteStream)
+  const clock = fmtCallClock(useSeconds(call.since))
+
+  const isActive = status === "active"
+  const isVideoCall = call_type === "video"
+  const hasVideo = isVideoCall || myVideo || peerVideo
+  const preCallVideo = hasVideo && ["ringing-in", "ringing-out", "connecting"].includes(status)
+  const isPill = minimised && isActive && !pip && !locked
+  const isFull = !pip && !isPill
+
+  const remotePicture = liveVideo(remoteStream)
+  const showRemote = remoteStream !== null && (isVideoCall || peerVideo)
+  const showLocal = isVideoCall || myVideo
+  const localForced = (preCallVideo && !remoteStream) || (!isVideoCall && myVideo && !peerVideo)
+  const localIsLarge = (swapped && !isPill) || localForced
+  const mirrored = localStream?.getVideoTracks()[0] && facingOf(localStream.getVideoTracks()[0]!) !== "environment"
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another view may have made other elements
+  useLayoutEffect(() => {
+    attachStream(localVideo.current, localStream)
+  }, [localStream, status, isPill, hasVideo, pip])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same
+  useLayoutEffect(() => {
+    attachStream(remoteVideo.current, remoteStream)
+    if (IS_IOS_NATIVE) playRemoteCallAudio(remoteStream)
+    else if (remoteStream) attachStream(audio.current, remoteStream)
+  }, [remoteStream, status, isPill, hasVideo, pip])
+  useEffect(() => () => playRemoteCallAudio(null), [])
+
+  useEffect(() => {
+    if (isActive) return
+    setMinimised(false)
+    setUiHidden(false)
+  }, [isActive])
+  useEffect(() => {
+    if (maskError) toast(maskError, "error")
+  }, [maskError, toast])
+
+  const browserPip = !hasCallSession() && document.pictureInPictureEnabled
+  const offersPip = browserPip && hasVideo && isActive && onEnterPip !== undefined
+  useEffect(() => {
+    if (!offersPip) return
+    const action = "enterpictureinpicture" as MediaSessionAction
+    try {
+      navigator.mediaSession.setActionHandler(action, () => void onEnterPip())
+      return () => navigator.mediaSession.setActionHandler(action, null)
+    } catch {
+      // The browser has no such button.
+    }
+  }, [offersPip, onEnterPip])
+
+  const hideAllowed = hasVideo && isActive && isFull && !call.reconnecting
+  const hidden = uiHidden && hideAllowed
+  const swap = (isSmall: boolean) =>
+    isSmall && !isPill && !localForced
+      ? (event: React.MouseEvent) => {
+          event.stopPropagation()
+          setSwapped(!swapped)
+        }
+      : undefined
+  const stage = (isActive || preCallVideo) && hasVideo && (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons come back with the keyboard's focus too
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the same
+    <div className={css.stage} onClick={() => hideAllowed && setUiHidden(!uiHidden)}>
+      <Picture
+        element={remoteVideo}
+        large={!localIsLarge}
+        shown={showRemote}
+        waiting={!remoteReady.ready || !remotePicture}
+        onClick={swap(localIsLarge)}
+        {...remoteReady.events}
+      />
+      <Picture
+        element={localVideo}
+        large={localIsLarge}
+        shown={showLocal && (localIsLarge || !isPill) && !(pip && !localIsLarge)}
+        waiting={!localReady.ready || camOff}
+        mirrored={mirrored}
+        onClick={swap(!localIsLarge)}
+        {...localReady.events}
+      />
+      {isFull && (
+        <NoPicture
+          {...{ call, localIsLarge, localStream }}
+          ready={localIsLarge ? localReady.ready && !camOff : remoteReady.ready && remotePicture !== undefined}
+        />
+      )}
+    </div>
+  )
+  const sound = (
+    // biome-ignore lint/a11y/useMediaCaption: a call
+    <audio ref={audio} autoPlay />
+  )
+
+  return (
+    <Layer>
+      <Frame {...{ isPill, pip, level }} onRestore={() => setMinimised(false)}>
+        {sound}
+        {stage}
+        {pip && (
+          <div className={css.pipLine}>
+            {!(showRemote && remoteReady.ready) && (
+              <>
+                <Avatar user={call.peer} size={56} />
+                <b>{nameOf(call)}</b>
+              </>
+            )}
+            <span>{isActive ? (call.reconnecting ? "…" : clock) : statusText(call, clock)}</span>
+          </div>
+        )}
+        {isPill && (
+          <>
+            {!(showRemote && remotePicture) && <Avatar user={call.peer} size={28} />}
+            <span className={css.pillText}>
+              <b>{nameOf(call)}</b>
+              <span>{clock}</span>
+            </span>
+            <PillButtons muted={call.muted} onToggleMute={onToggleMute} onHangup={onHangup} />
+          </>
+        )}
+        {isFull && (
+          <FullView
+            {...props}
+            {...{ clock, hasVideo, isActive, offersPip, hidden }}
+            videoLayout={hasVideo && (isActive || preCallVideo)}
+            bothShown={showRemote && showLocal && !localForced}
+            onMinimise={() => {
+              setUiHidden(false)
+              setMinimised(true)
+            }}
+          />
+        )}
+      </Frame>
+    </Layer>
+  )
+}
+
+/** Whether a video has shown a frame of this stream. */
+function useReady(stream: MediaStream | null) {
+  const [shown, setShown] = useState<MediaStream | null>(null)
+  return { ready: stream !== null && shown === stream, events: markVideoReady(() => setShown(stream)) }
+}
+
+interface PictureProps extends ReturnType<typeof markVideoReady> {
+  element: React.RefObject<HTMLVideoElement | null>
+  large: boolean
+  shown: boolean
+  waiting: boolean
+  mirrored?: boolean
+  onClick?: (event: React.MouseEvent) => void
+}
+
+function Picture({ element, large, shown, waiting, mirrored, onClick, ...events }: PictureProps) {
+  return (
+    <video
+      ref={element}
+      className={cls(
+        large ? "remote" : "local",
+        css.picture,
+        large ? css.large : css.small,
+        waiting && css.waiting,
+        mirrored && css.mirrored,
+      )}
+      hidden={!shown}
+      poster={TRANSPARENT_POSTER}
+      onClick={onClick}
+      {...events}
+      muted
+      autoPlay
+      playsInline
+    />
+  )
+}
+
+function NoPicture({ call, localIsLarge, ready }: { call: CallState; localIsLarge: boolean; ready: boolean }) {
+  if (ready) return null
+  const text = localIsLarge ? (call.camOff ? "Камера выключена" : "Включаем камеру…") : "Подключаем видео…"
+  return (
+    <div className={css.noPicture}>
+      {!localIsLarge && <Avatar user={call.peer} size={150} />}
+      <span>{text}</span>
+    </div>
+  )
+}
+
+interface FrameProps {
+  isPill: boolean
+  pip?: boolean
+  level: number
+  onRestore: () => void
+  children: ReactNode
+}
+
+/** One element for all views: the sound in it must not begin anew. */
+export function Frame({ isPill, pip, level, onRestore, children }: FrameProps) {
+  const [place, setPlace] = useState<{ left: number; top: number } | null>(null)
+  const drop = useRef(() => {})
+  useEffect(() => () => drop.current(), [])
+  const onPointerDown = (press: PointerEvent<HTMLElement>) => {
+    const box = press.currentTarget.getBoundingClientRect()
+    const clamp = (value: number, room: number) => Math.max(4, Math.min(room - 4, value))
+    drop.current = trackDrag(press, {
+      slop: 3,
+      onMove: ({ dx, dy }) =>
+        setPlace({
+          left: clamp(box.left + dx, innerWidth - box.width),
+          top: clamp(box.top + dy, innerHeight - box.height),
+        }),
+    })
+  }
+  if (!isPill) {
+    return (
+      <div className={cls("call-overlay", css.overlay, pip && css.pip)} style={{ zIndex: level }}>
+        {children}
+      </div>
+    )
+  }
+  return (
+    <div className={cls("call-mini", css.pill)} style={{ zIndex: level, ...(place && { ...place, right: "auto" }) }}>
+      {children}
+      <button
+        type="button"
+        className={css.restore}
+        aria-label="Вернуться к звонку"
+        onPointerDown={onPointerDown}
+        onClick={onRestore}
+      />
+    </div>
+  )
+}
+
+interface PillButtonsProps {
+  muted: boolean
+  hangUp?: string
+  onToggleMute: () => void
+  onHangup: () => void
+}
+
+export function PillButtons({ muted, hangUp = "Завершить", onToggleMute, onHangup }: PillButtonsProps) {
+  return (
+    <>
+      <IconBtn
+        name={muted ? "micOff" : "mic"}
+        title="Микрофон"
+        aria-pressed={muted}
+        className={cls(css.pillButton, muted && css.off)}
+        size={20}
+        onClick={onToggleMute}
+      />
+      <button
+        type="button"
+        className={cls(css.pillButton, css.hang)}
+        aria-label={hangUp}
+        title={hangUp}
+        onClick={onHangup}
+      >
+        <Icon name="phone" size={20} style={HANG_UP.iconStyle} />
+      </button>
+    </>
+  )
+}
+
+interface FullProps extends CallOverlayProps {
+  clock: string
+  hasVideo: boolean
+  isActive: boolean
+  /** The pictures fill the screen. */
+  videoLayout: boolean
+  bothShown: boolean
+  offersPip: boolean
+  hidden: boolean
+  onMinimise: () => void
+}
+
+function FullView(props: FullProps) {
+  const { call, localStream, locked, clock, hasVideo, isActive, videoLayout, bothShown, hidden, onMinimise } = props
+  const { onAccept, onReject, onHangup, onToggleMute, onToggleCam, onSwitchCamera, onSetVoiceMask, onSetBlur } = props
+  const { status, call_type, myVideo = false, camOff, muted, emoji, weak, weakLong, reconnecting, screen } = call
+  const toast = useToast()
+  const [problem, setProblem] = useState("")
+  useEffect(() => {
+    if (!problem) return
+    const timer = setTimeout(setProblem, 4000, "")
+    return () => clearTimeout(timer)
+  }, [problem])
+  const tell = (text: string) => (locked ? setProblem(text) : toast(text, "error"))
+  const room = useRef<HTMLDivElement>(null)
+  const [keyOpen, setKeyOpen] = useState(false)
+  const [moreOpen, setMoreOpen] = useState(false)
+  useModalFocus(room)
+  // While it rings or connects there is nowhere to go back to.
+  useDismiss(LEVELS.call, () => isActive && !locked && onMinimise())
+
+  const isVideoCall = call_type === "video"
+  const cameraOn = isVideoCall ? !camOff : myVideo
+  const camera = cameraOn ? localStream?.getVideoTracks().find(({ readyState }) => readyState === "live") : undefined
+  const cameras = useVideoInputCount(hasVideo && localStream !== null, localStream)
+  const canFlip = (isVideoCall || myVideo) && cameras > 1
+  const onAdd = locked ? undefined : props.onAdd
+  const canAdd = isActive && onAdd !== undefined
+  const masks = canPickMask(onSetVoiceMask)
+  const slot = canFlip ? "flip" : canAdd ? "add" : masks ? "mask" : "add"
+
+  const [toggleCamera, cameraBusy] = useAction(async () => onToggleCam(), tell)
+  const [flip] = useAction(onSwitchCamera, tell)
+  const [share] = useAction(async (on: boolean) => props.onShareScreen?.(on), tell)
+  const [speaker] = useAction(async () => props.onToggleSpeaker?.(), tell)
+  const [blur] = useAction(async (on: boolean) => {
+    try {
+      await onSetBlur?.(on)
+    } catch (error) {
+      throw new Error(blurErrorText(error))
+    }
+  }, tell)
+  const [enterPip] = useAction(async () => {
+    if ((await props.onEnterPip?.()) || !IS_IOS_NATIVE) return
+    toast("На iPhone окно поверх других приложений для звонка недоступно. Сверните звонок кнопкой сверху")
+  })
+
+  const items: MenuItem[] = []
+  if (isActive && props.onEnterPip && (hasCallSession() || props.offersPip)) {
+    items.push({ key: "pip", icon: "pip", label: "Окно поверх других приложений", onClick: () => void enterPip() })
+  }
+  if (isActive && emoji) {
+    items.push({ key: "key", icon: "lock", label: "Ключ шифрования", onClick: () => setKeyOpen(true) })
+  }
+  if (isActive && props.onShareScreen && runtimePlatform === "web" && canShareScreen()) {
+    const label = screen ? "Остановить показ экрана" : "Показать экран"
+    items.push({ key: "screen", icon: "monitor", label, onClick: () => void share(!screen) })
+  }
+  if (isActive && onSetBlur && camera && canSegment()) {
+    const on = isBlurred(camera)
+    items.push({
+      key: "blur",
+      icon: "blur",
+      label: on ? "Не размывать фон" : "Размыть фон",
+      onClick: () => void blur(!on),
+    })
+  }
+  const maskInMenu = masks && slot !== "mask"
+  const picker = (row: boolean) => (
+    <VoiceMaskPicker value={call.voiceMask} onSet={onSetVoiceMask} row={row} onPicked={() => setMoreOpen(false)} />
+  )
+
+  const add = canAdd && slot !== "add" && (
+    <IconBtn name="contact" title="Добавить в звонок" className={css.round} onClick={onAdd} />
+  )
+  return (
+    <div
+      ref={room}
+      className={cls(css.full, videoLayout && css.overPicture, hidden && css.uiHidden)}
+      role="dialog"
+      aria-modal="true"
+      aria-label={`Звонок: ${nameOf(call)}`}
+      tabIndex={-1}
+    >
+      <header className={css.top}>
+        {isActive && !locked && (
+          <IconBtn
+            name="minimize"
+            title="Свернуть"
+            aria-label="Свернуть звонок"
+            className={css.round}
+            onClick={onMinimise}
+          />
+        )}
+        <span className={css.grow} />
+        {add}
+      </header>
+      <div className={css.who}>
+        {!videoLayout && (
+          <div className={cls(css.face, !isActive && status !== "failed" && css.calling)}>
+            <Avatar user={call.peer} size={168} />
+          </div>
+        )}
+        <h2>{nameOf(call)}</h2>
+        <p className={css.safe}>
+          <Icon name="lock" size={13} /> Защищено сквозным шифрованием
+        </p>
+        <p className={css.status} role="status">
+          {problem || statusText(call, clock)}
+        </p>
+        {isActive && weak && !reconnecting && (
+          <p className={css.weak}>
+            <Icon name="warn" size={15} /> Слабое соединение
+            {hasVideo && weakLong && cameraOn && (
+              <button type="button" className="btn sm" onClick={() => void toggleCamera()}>
+                Продолжить без видео
+              </button>
+            )}
+          </p>
+        )}
+        {isActive && emoji && (
+          <button
+            type="button"
+            className={css.emoji}
+            title="Ключ шифрования звонка"
+            aria-label="Ключ шифрования звонка"
+            onClick={() => setKeyOpen(true)}
+          >
+            {emoji.join(" ")}
+          </button>
+        )}
+      </div>
+      {isActive && bothShown && <p className={css.hint}>Нажмите на маленькое окно, чтобы поменять местами</p>}
+      <footer className={css.bottom}>
+        {status === "ringing-in" ? (
+          <div className={css.answer}>
+            <CallButton label="Отклонить" look="hang" icon="close" iconSize={28} onClick={onReject} />
+            <CallButton
+              label="Принять"
+              look="accept"
+              icon={hasVideo ? "video" : "phone"}
+              iconSize={28}
+              onClick={onAccept}
+            />
+          </div>
+        ) : (
+          <CallPad
+            menu={
+              moreOpen && (
+                <CallMoreMenu items={items} extra={maskInMenu && picker(true)} onClose={() => setMoreOpen(false)} />
+              )
+            }
+          >
+            <SpeakerButton call={call} onToggle={props.onToggleSpeaker && (() => void speaker())} />
+            {isVideoCall ? (
+              <CallButton
+                label="Видео"
+                icon={camOff ? "videoOff" : "video"}
+                on={camOff}
+                title={camOff ? "Включить камеру" : "Выключить камеру"}
+                onClick={() => void toggleCamera()}
+              />
+            ) : (
+              <CallButton
+                label={cameraBusy ? "Камера…" : "Видео"}
+                icon="video"
+                on={cameraBusy}
+                title={myVideo ? "Выключить камеру" : "Включить камеру"}
+                disabled={!isActive}
+                onClick={() => void toggleCamera()}
+              />
+            )}
+            <CallButton
+              label="Отключить звук"
+              icon={muted ? "micOff" : "mic"}
+              on={muted}
+              title={muted ? "Включить микрофон" : "Выключить микрофон"}
+              onClick={onToggleMute}
+            />
+            <CallButton
+              label="Ещё"
+              icon="more"
+              on={moreOpen || (maskInMenu && Boolean(call.voiceMask))}
+              disabled={items.length === 0 && !maskInMenu}
+              onClick={() => setMoreOpen(!moreOpen)}
+            />
+            {slot === "flip" && (
+              <CallButton label="Перевернуть" icon="cameraFlip" title="Другая камера" onClick={() => void flip()} />
+            )}
+            {slot === "mask" && picker(false)}
+            {slot === "add" && (
+              <CallButton
+                label="Добавить"
+                icon="contact"
+                title="Добавить в звонок"
+                disabled={!canAdd}
+                onClick={onAdd}
+              />
+            )}
+            <CallButton label="Завершить" look="hang" {...HANG_UP} onClick={onHangup} />
+          </CallPad>
+        )}
+      </footer>
+      {keyOpen && emoji && <KeyCard emoji={emoji} onClose={() => setKeyOpen(false)} />}
+    </div>
+  )
+}
+
+function KeyCard({ emoji, onClose }: { emoji: string[]; onClose: () => void }) {
+  const card = useRef<HTMLDivElement>(null)
+  useDismiss(LEVELS.overCall, onClose)
+  useModalFocus(card)
+  return (
+    <div className={css.keyRoom}>
+      <div
+        ref={card}
+        className={cls("floating", css.keyCard)}
+        role="dialog"
+        aria-modal="true"
+        aria-label="Ключ шифрования звонка"
+        tabIndex={-1}
+      >
+        <b>{emoji.join(" ")}</b>
+        <p>
+          Эти четыре картинки получаются из ключей шифрования звонка. Если у собеседника на экране такие же — разговор
+          слышите только вы двое, даже наш сервер его не слышит. Если другие — кто-то встал посередине: положите трубку.
+        </p>
+        <button type="button" className="btn primary block" onClick={onClose}>
+          Понятно
+        </button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,61 @@
+import { type SyntheticEvent, useEffect, useState } from "react"
+import { isNative, runtimePlatform } from "@/core/base/platform.ts"
+import { countCameras } from "../media/call-media.ts"
+
+/** The iPhone's shell doesn't always begin by itself. */
+export function nudgeIosPlayback(element: HTMLMediaElement): void {
+  if (isNative && runtimePlatform === "ios") element.play().catch(() => {})
+}
+
+export function attachStream(element: HTMLMediaElement | null, stream: MediaStream | null): void {
+  if (!element) return
+  if (element.srcObject !== stream) element.srcObject = stream
+  if (stream) nudgeIosPlayback(element)
+}
+
+/** For the events by which a video tells that it has a picture. */
+export function markVideoReady(setReady: (ready: boolean) => void) {
+  const look = ({ currentTarget }: SyntheticEvent<HTMLVideoElement>) => {
+    if (currentTarget.videoWidth > 0) setReady(true)
+  }
+  return { onPlaying: look, onLoadedData: look, onResize: look }
+}
+
+/** How many cameras there are to choose from; 0 while nobody asks. */
+export function useVideoInputCount(enabled: boolean, stream: MediaStream | null): number {
+  const [count, setCount] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the names, and thus the number, are known once one is open
+  useEffect(() => {
+    if (!enabled) return setCount(0)
+    let wanted = true
+    const look = async () => {
+      const found = await countCameras()
+      if (wanted) setCount(found)
+    }
+    void look()
+    navigator.mediaDevices?.addEventListener("devicechange", look)
+    return () => {
+      wanted = false
+      navigator.mediaDevices?.removeEventListener("devicechange", look)
+    }
+  }, [enabled, stream])
+  return count
+}
+
+/** Drawn anew every second while something counts. */
+export function useSeconds(since: number | undefined): number {
+  const [, tick] = useState(0)
+  useEffect(() => {
+    if (!since) return
+    const timer = setInterval(() => tick((n) => n + 1), 1000)
+    return () => clearInterval(timer)
+  }, [since])
+  return since ? Math.max(0, Math.floor((Date.now() - since) / 1000)) : 0
+}
+
+/** Minutes don't turn into hours: "75:03". */
+export const fmtCallClock = (seconds: number) =>
+  [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, "0")).join(":")
+
+export const liveVideo = (stream: MediaStream | null | undefined): MediaStreamTrack | undefined =>
+  stream?.getVideoTracks().find((track) => track.readyState === "live" && track.enabled && !track.muted)

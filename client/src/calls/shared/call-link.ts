@@ -1,0 +1,73 @@
+import type { Chat } from "@contract/chat.ts"
+import type { GroupRoom } from "@contract/group-calls.ts"
+import { createStore, type StoreApi } from "zustand/vanilla"
+import type { SocketActions } from "@/core/chats/app-store.ts"
+
+/** "voice" joins a group's voice room without ringing anybody. */
+export type StartCall = (chat: Chat, type: "audio" | "video" | "voice") => void
+
+/** What an open chat knows of the group calls. */
+export interface GroupCallView {
+  /** By chat id. */
+  rooms: Record<number, GroupRoom | undefined>
+  /** The one that this person is in, or is called to. */
+  call: { chat_id: number; status: string } | null
+}
+
+/** What the shell knows of the calls; written by whoever runs the call engines. */
+export interface CallState {
+  /** Any call, also one that rings in a group without a sound. */
+  busy: boolean
+  /** A call to be shown above the app lock: one to one, an ad hoc group, or a group call past its ringing-in. */
+  overLock: boolean
+  group?: GroupCallView
+  /** Missing until the engines are loaded. */
+  actions?: CallActions
+}
+
+export interface CallActions {
+  start: StartCall
+  joinLink(token: string): void
+}
+
+export interface CallLink extends StoreApi<CallState> {
+  /** Now, or as soon as the engines are there. */
+  withActions(run: (actions: CallActions) => void): void
+  /** What came before the engines listened, in order; from then on they hear it themselves. */
+  takeEarly(): [event: string, payload: unknown][]
+}
+
+const EARLY_EVENTS = [
+  "call:incoming",
+  "call:ice",
+  "call:hangup",
+  "call:taken",
+  "gcall:ring",
+  "gcall:state",
+  "gcall:ended",
+]
+const MOST_EARLY = 200
+
+export function createCallLink(on: SocketActions["on"]): CallLink {
+  const store = createStore<CallState>(() => ({ busy: false, overLock: false }))
+  const early: [string, unknown][] = []
+  // The call that woke the app comes before the code that answers it.
+  const stops = EARLY_EVENTS.map((event) =>
+    on(event, (payload: never) => void (early.length < MOST_EARLY && early.push([event, payload]))),
+  )
+  return Object.assign(store, {
+    withActions(run: (actions: CallActions) => void) {
+      const { actions } = store.getState()
+      if (actions) return run(actions)
+      const stop = store.subscribe(({ actions }) => {
+        if (!actions) return
+        stop()
+        run(actions)
+      })
+    },
+    takeEarly() {
+      for (const stop of stops.splice(0)) stop()
+      return early.splice(0)
+    },
+  })
+}

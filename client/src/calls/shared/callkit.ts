@@ -1,2 +1,0 @@
-/** The iPhone shell's own call screen. */
-export const callKit: object | null = null
