@@ -37,6 +37,8 @@ test("a paid album is withheld on every way, and sold whole at the price that wa
   ]
   await ann.call("POST", `/api/chats/${chat.id}/pin`, { message_id: first.id })
   await post(ann, chat, "Ответ", { reply_to_id: first.id })
+  await edit(ann, chat, { comments: "true" })
+  await ann.call("POST", `/api/channels/${chat.id}/posts/${first.id}/comments`, { text: "Секрет в двух словах" })
   const seen = async () => JSON.stringify([await bob.history(chat), await bob.chat(chat.id), bob.hears()])
   expect(await seen()).not.toContain("Секрет")
   expect((await bob.history(chat))[0]).toMatchObject({ locked: { price: 3, kind: "text" }, content: "" })
@@ -50,6 +52,9 @@ test("a paid album is withheld on every way, and sold whole at the price that wa
     ["Секрет второй", true],
   ])
   await unlock(3)
+  // The rest of the album was still on its way.
+  await post(ann, chat, "Секрет третий", { ...album, album_i: 2 })
+  expect((await bob.history(chat)).at(-1)).toMatchObject({ content: "Секрет третий" })
   expect([VLM(bob), VLM(ann)]).toEqual([97, 102.1])
 })
 

@@ -7,6 +7,7 @@ import type {
   SubscribersReply,
 } from "../../contract/channels.ts"
 import type { ChatReply, FoundChat, ResolvedChatReply } from "../../contract/chat.ts"
+import type { ServerTime } from "../../contract/common.ts"
 import type { MessagesReply } from "../../contract/message.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { serverTime } from "../base/clock.ts"
@@ -21,7 +22,7 @@ import { announceChat, type Entry, openChat, openMessage, removeFromChat } from 
 import type { ChannelRecord, ChatRecord, MemberRecord } from "./chat-records.ts"
 import { isAdmin, isLocked } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
-import { chatFor, messageFor, personOf } from "./chat-views.ts"
+import { chatFor, messageFor, personOf, viewsOf } from "./chat-views.ts"
 import { addMember, createChat } from "./chats.ts"
 import { startReview } from "./moderation.ts"
 
@@ -318,6 +319,8 @@ export function channels(app: Service) {
         store.saveMessage(part)
         app.sockets.sendTo(user.id, "message:edited", () => messageFor(app, me, part))
       }
+      // Their list and the pinned posts show it too.
+      app.sockets.sendTo(user.id, "chat:updated", () => chatFor(app, me))
       tellOwner(chat)
     }
     return { messages: parts.map((part) => messageFor(app, me, part)) }
@@ -337,29 +340,28 @@ export function channels(app: Service) {
     const { chat } = enterAsAdmin(call)
     const members = store.membersOf(chat.id)
     const posts = store.lineOf(chat.id).filter(({ type }) => type !== "system")
+    const views = posts.flatMap(({ seen_at = {} }) => Object.entries(seen_at))
     const readersSince = (days: number) => {
       const start = serverTime(clock.now() - days * DAY_MS)
-      return new Set(posts.filter((post) => post.created_at >= start).flatMap((post) => post.viewers ?? [])).size
+      return new Set(views.filter(([, at]) => at >= start).map(([userId]) => userId)).size
     }
-    const viewsOf = ({ viewers = [] }: { viewers?: number[] }) => viewers.length
-    const total_views = posts.reduce((sum, post) => sum + viewsOf(post), 0)
-    const perDay = (entries: { day: string; n: number }[]) => {
+    const perDay = (times: ServerTime[]) => {
       const days = new Map<string, number>()
-      for (const { day, n } of entries) days.set(day, (days.get(day) ?? 0) + n)
+      for (const day of times.map((at) => at.slice(0, 10))) days.set(day, (days.get(day) ?? 0) + 1)
       return [...days].map(([day, n]) => ({ day, n }))
     }
     const reach_30d = readersSince(30)
     return {
       subscribers: members.length,
       online: members.filter(({ user_id }) => app.sockets.isOnline(user_id)).length,
-      avg_views: posts.length ? Math.round(total_views / posts.length) : 0,
+      avg_views: posts.length ? Math.round(views.length / posts.length) : 0,
       err: members.length ? Math.round((reach_30d / members.length) * 100) : 0,
       reach_7d: readersSince(7),
       reach_30d,
       posts: posts.length,
-      total_views,
-      views_by_day: perDay(posts.map((post) => ({ day: post.created_at.slice(0, 10), n: viewsOf(post) }))),
-      growth: perDay(members.map(({ joined_at = chat.created_at }) => ({ day: joined_at.slice(0, 10), n: 1 }))),
+      total_views: views.length,
+      views_by_day: perDay(views.map(([, at]) => at)),
+      growth: perDay(members.map(({ joined_at = chat.created_at }) => joined_at)),
       ads: { views: 0, earned: 0, earned_30d: 0, owner_share_pct: OWNER_SHARE * 100 },
       recent: posts
         .slice(-10)

@@ -169,11 +169,13 @@ export function removeChat(app: Service, chat: ChatRecord) {
 export function removeFromChat(app: Service, chat: ChatRecord, leaver: MemberRecord) {
   const store = chatStore(app)
   const rest = store.membersOf(chat.id).filter((member) => member !== leaver)
-  if (rest.length === 0) return removeChat(app, chat)
+  const heir = rest.find((member) => member.role === "admin") ?? rest[0]
+  // Readers of a channel don't come to lead it.
+  const isLeft = chat.type === "channel" && leaver.role === "owner" && heir?.role !== "admin"
+  if (!heir || isLeft) return removeChat(app, chat)
   releaseAll(app, leaver)
   store.removeMember(leaver)
   if (leaver.role === "owner") {
-    const heir = rest.find((member) => member.role === "admin") ?? rest[0]!
     heir.role = "owner"
     heir.rights = undefined
     store.members.put(heir)

@@ -104,7 +104,8 @@ export interface MessageRecord {
   reactions: { user_id: number; emoji: string }[]
   played_by?: number[]
   once_opened?: number[]
-  viewers?: number[]
+  /** When each reader first saw the post, by their id. */
+  seen_at?: Record<string, ServerTime>
   /** Who has paid for the post. */
   unlocked_by?: number[]
   hidden_for?: number[]

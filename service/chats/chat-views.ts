@@ -77,6 +77,8 @@ function lockedPost({ channel }: ChatRecord, { meta, poll }: MessageRecord): Loc
   return { kind, price: price / 1_000_000, sub_price: channel?.sub_price }
 }
 
+export const viewsOf = ({ seen_at = {} }: MessageRecord) => Object.keys(seen_at).length
+
 export function messageFor(app: Service, viewer: MemberRecord, message: MessageRecord): Message {
   const readerId = viewer.user_id
   const chat = chatStore(app).chats.get(message.chat_id)!
@@ -103,7 +105,7 @@ export function messageFor(app: Service, viewer: MemberRecord, message: MessageR
     once_opened: message.once_opened ?? [],
     live_last: message.live_last ?? null,
     poll: closed ? null : pollFor(readerId, message),
-    views: message.viewers?.length ?? 0,
+    views: viewsOf(message),
     comments: chat.channel ? commentCount(app, message.id) : undefined,
     file_url: closed ? null : fileUrlOf(message),
     reply_to: message.reply_to_id ? quoteFor(app, viewer, message.reply_to_id) : null,

@@ -210,7 +210,7 @@ export function chats(app: Service) {
 
   http.post("/api/chats/:id{[0-9]+}/leave", ({ user, params }) => {
     const { chat, me } = enterChat(app, user.id, params.id)
-    if (chat.type !== "group" && chat.type !== "channel") throw badInput("Выйти можно только из группы")
+    if (chat.type !== "group") throw badInput("Выйти можно только из группы")
     removeFromChat(app, chat, me)
   })
 

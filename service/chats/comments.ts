@@ -54,9 +54,11 @@ export function comments(app: Service) {
       created_at: clock.stamp(),
     })
     const count = commentCount(app, message.id)
-    announce(app, chat, "comment:new", ({ user_id }) => ({
+    const withheld = { ...comment, text: "" }
+    announce(app, chat, "comment:new", (viewer) => ({
       ...{ chat_id: chat.id, post_id: message.id, count },
-      comment: commentFor(user_id, comment),
+      // Of a post that they haven't paid for, readers learn only how much is said.
+      comment: commentFor(viewer.user_id, isLocked(chat, viewer, message, clock.stamp()) ? withheld : comment),
     }))
     return { comment: commentFor(call.user.id, comment) }
   })

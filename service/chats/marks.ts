@@ -6,7 +6,7 @@ import { isBlockedBetween } from "../people/blocks.ts"
 import { announce, type Entry, enterChat, keepOwn, openChat, openMessage } from "./chat-ops.ts"
 import { may } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
-import { deliveredFor } from "./chat-views.ts"
+import { deliveredFor, viewsOf } from "./chat-views.ts"
 
 const MOST_VIEWS = 100
 
@@ -85,12 +85,12 @@ export function marks(app: Service) {
     for (const id of body.message_ids.slice(0, MOST_VIEWS)) {
       const message = store.message(Number(id))
       if (message?.chat_id !== chat.id || !store.sees(me, message)) continue
-      if (!message.viewers?.includes(user.id)) {
-        message.viewers = [...(message.viewers ?? []), user.id]
+      if (!message.seen_at?.[user.id]) {
+        message.seen_at = { ...message.seen_at, [user.id]: clock.stamp() }
         store.saveMessage(message)
         changed = true
       }
-      views[message.id] = message.viewers!.length
+      views[message.id] = viewsOf(message)
     }
     if (changed) announce(app, chat, "message:views", () => ({ chat_id: chat.id, views }))
     return { views }

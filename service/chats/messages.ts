@@ -66,6 +66,13 @@ export function messages(app: Service) {
       topic_id: topicFor(app, entry, fields.number("topic_id")),
     }
     if (replyTo?.chat_id === chat.id && store.sees(me, replyTo)) draft.reply_to_id = replyTo.id
+    // Whoever has paid for an album has paid for what is still on its way.
+    if (meta.album && meta.access?.price) {
+      const before = store
+        .lineOf(chat.id)
+        .findLast((one) => one.meta.album === meta.album && one.sender_id === me.user_id)
+      draft.unlocked_by = before?.unlocked_by
+    }
     const file = upload?.take() ?? (bytes && keepFile(state, bytes))
     if (file) {
       draft.file = file

@@ -3,7 +3,7 @@ import { badInput, Failure, forbidden } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { announce, checkBlocks, openMessage } from "./chat-ops.ts"
 import type { MessageRecord, PollRecord } from "./chat-records.ts"
-import { isAdmin } from "./chat-rights.ts"
+import { isAdmin, isLocked } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 import { personOf, pollFor } from "./chat-views.ts"
 
@@ -26,12 +26,13 @@ export function pollFrom(value: unknown, plain: boolean): { record: PollRecord; 
 }
 
 export function polls(app: Service) {
-  const { http } = app
+  const { http, clock } = app
 
   const openPoll = (userId: number, messageId: unknown) => {
     const entry = openMessage(app, userId, messageId)
     const { poll } = entry.message
     if (!poll) throw badInput("Это не опрос")
+    if (isLocked(entry.chat, entry.me, entry.message, clock.stamp())) throw forbidden("Сначала откройте пост")
     return { ...entry, poll }
   }
   const tell = ({ chat, message }: ReturnType<typeof openPoll>, userId: number): { poll: PollState } => {

@@ -113,6 +113,19 @@ test("what a channel didn't take comes back, also to the next visit, and is post
   again.attachments.submit()
   await vi.waitFor(() => expect(again.sent.map(({ name }) => name)).toEqual(["2", "3"]))
   expect(again.sent[0]!.sendId).toBe(sent[2]!.sendId)
+  // Readers buy it as one album.
+  const { album } = sent[0]!
+  expect([...sent, ...again.sent].map((one) => [one.album, one.album_i])).toEqual(
+    [0, 0, 1, 1, 2].map((place) => [album, place]),
+  )
+})
+
+test("a file for sale that a channel didn't take keeps its price", async () => {
+  const { attachments, composer, sent, chosen } = open({ type: "channel", adult: true, my_role: "admin" }, offline)
+  composer.setState({ access: { price: "5" } })
+  attachments.addFiles([report])
+  await vi.waitFor(() => expect(chosen()).toEqual(["отчёт.pdf"]))
+  expect([sent[0]!.access, composer.getState().access]).toEqual([{ price: "5" }, { price: "5" }])
 })
 
 test("words that go with a file too large for a channel go with the next one", async () => {

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from "zustand/vanilla"
 import { tellFailure } from "@/core/hooks/use-action.ts"
-import { ApiError } from "@/core/net/api.ts"
+import { ApiError, newSendId } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
 import { canInChat, isBotOrChannel } from "../shared/chat-rights.ts"
@@ -28,7 +28,11 @@ export interface DraftAttachment {
   editable: boolean
   /** Of a video: its size and a picture, once they were looked for. */
   look?: VideoThumb
+  /** Its place in an album of which a part may be posted already. */
+  place?: AlbumPlace
 }
+
+type AlbumPlace = Pick<SendOptions, "album" | "album_i">
 
 export interface PendingAttachments {
   /** At most `DRAFT_ATTACHMENT_LIMIT`, in the order in which they were added. */
@@ -70,13 +74,16 @@ const release = ({ url }: DraftAttachment) => URL.revokeObjectURL(url)
 const newAlbumId = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => ALBUM_LETTERS[byte % ALBUM_LETTERS.length]).join("")
 
-/** The place of each in its album; one that is left over stands alone. */
-export function albumPlaces(count: number): Pick<SendOptions, "album" | "album_i">[] {
-  const places = []
-  for (let start = 0; start < count; start += ALBUM_SIZE) {
-    const size = Math.min(ALBUM_SIZE, count - start)
-    const album = newAlbumId()
-    for (let i = 0; i < size; i++) places.push(size > 1 ? { album, album_i: i } : {})
+/** The place of each in its album; one that is left over stands alone. `begun`: where the first album goes on. */
+export function albumPlaces(count: number, begun: AlbumPlace = {}): AlbumPlace[] {
+  const places: AlbumPlace[] = []
+  let { album, album_i = 0 } = begun
+  while (places.length < count) {
+    const size = Math.min(ALBUM_SIZE - album_i, count - places.length)
+    if (size > 1) album ??= newAlbumId()
+    for (let i = 0; i < size; i++) places.push(album ? { album, album_i: album_i + i } : {})
+    album = undefined
+    album_i = 0
   }
   return places
 }
@@ -160,7 +167,8 @@ export function createAttachments(screen: Around): Attachments {
           release(item)
           continue
         }
-        add(parts.slice(index).map((part) => part.item))
+        // A reader who has paid for an album must not pay for its rest.
+        add(parts.slice(index).map(({ item, options: { album, album_i } }) => ({ ...item, place: { album, album_i } })))
         if (!unspent && access) composer.setState({ access })
         break
       }
@@ -181,7 +189,7 @@ export function createAttachments(screen: Around): Attachments {
     const [first] = items
     const isOnce = once && items.length === 1 && first!.kind !== "file"
     const media = items.filter(({ kind }) => kind !== "file")
-    const places = albumPlaces(media.length)
+    const places = albumPlaces(media.length, media.find(({ place }) => place?.album)?.place)
     const words = composer.takeWords()
     set({ items: [], once: false })
     const optionsOf = (item: DraftAttachment) => ({
@@ -214,10 +222,13 @@ export function createAttachments(screen: Around): Attachments {
         composer.focusSoon()
       }
       if (others.length === 0 || composer.checkSlowMode()) return
-      const { access } = composer.getState()
-      const options = { ...composer.takeReply(), access }
-      if (media.length === 0) composer.takePostAccess()
-      send(others.map((file) => ({ item: attachmentDraft(file), options })))
+      // The photos that wait for the press have the same price.
+      const access = media.length > 0 ? composer.getState().access : composer.takePostAccess()
+      const words = { ...composer.takeReply(), access, caption: "", sendId: newSendId() }
+      send(
+        others.map((file) => ({ item: attachmentDraft(file), options: {} })),
+        words,
+      )
     },
 
     removeDraftItem(id) {

@@ -128,7 +128,10 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     if (how === "cancel" || Date.now() - recording.startedAt < VOICE_NOTE_MIN_MS) return recording.drop()
     const access = composer.takePostAccess()
     const { blob, ms } = await recording.stop()
-    if (blob.size === 0) return toast("Нет доступа к микрофону", "error")
+    if (blob.size === 0) {
+      if (access) composer.setState({ access })
+      return toast("Нет доступа к микрофону", "error")
+    }
     const ending = blob.type.includes("mp4") ? "m4a" : "webm"
     const file = new File([blob], `voice-${Date.now()}.${ending}`, { type: blob.type })
     if (how === "send") await send({ file, ms, reply, access })

@@ -4,6 +4,7 @@ import type { ChatInfoProps } from "@/conversation/shared/chat-info.ts"
 import { isChatAdmin, subscriberCountText, useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { fmtInt } from "@/core/base/format.ts"
+import { forgetChat } from "@/core/chats/chat-actions.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { copyToClipboard } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
@@ -307,6 +308,7 @@ function End({
     if (!sure) return
     await api(`/api/channels/${id}/leave`, { method: "POST" })
     app.getState().setChats((chats) => chats.filter((one) => one.id !== id))
+    forgetChat(id)
     gone()
   })
   const [remove] = useAction(async () => {

@@ -1,5 +1,6 @@
 import type { Chat, ChatReply } from "@contract/chat.ts"
 import { useState } from "react"
+import { useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE, SITE_ORIGIN } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
@@ -23,6 +24,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
   const isOwner = chat.my_role === "owner"
   const categories = useCategories()
   const toast = useToast()
+  const replace = useReplaceChat()
   const [form, setForm] = useState(() => formOf(chat))
   const [photo, setPhoto] = useState<File | null>(null)
   const [noPhoto, setNoPhoto] = useState(false)
@@ -44,6 +46,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
     // With something changed here, closing would lose it.
     const isUntouched = !photo && !noPhoto && JSON.stringify(form) === JSON.stringify(formOf(chat))
     if (isUntouched) onDone(reply.chat)
+    else replace(reply.chat)
   })
 
   const toggle = (name: keyof ChannelForm, title: string, sub: string, disabled = false) => (

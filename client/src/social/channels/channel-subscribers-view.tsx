@@ -29,8 +29,8 @@ export function ChannelSubscribersView({ chat, isOwner }: { chat: Chat; isOwner:
     <>
       <SearchField text={text} onChange={setText} placeholder="Поиск подписчиков" />
       <p />
-      {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
-      {data?.length === 0 && <Empty icon="users" title="Никого не найдено" />}
+      {error ? <LoadError error={error} onRetry={() => void reload()} /> : !data && <Spinner />}
+      {data?.length === 0 && !error && <Empty icon="users" title="Никого не найдено" />}
       {data && data.length > 0 && (
         <div className="list">
           {data.map((person) => (

@@ -5,6 +5,7 @@ import { isChatAdmin } from "@/conversation/shared/chat-rights.ts"
 import { RichText } from "@/conversation/shared/rich-text.tsx"
 import { formatTime } from "@/core/base/dates.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
+import { listen } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
@@ -73,8 +74,9 @@ function Thread({ chat, postId }: Props) {
       if (!before) setError(reason)
       throw reason
     })
-    follows.current = !before
-    put(page.comments, page.more)
+    if (before) follows.current = false
+    // Again after an interruption it only brings what came meanwhile.
+    put(page.comments, before || !loaded ? page.more : undefined)
     setLoaded(true)
   })
 
@@ -85,6 +87,7 @@ function Thread({ chat, postId }: Props) {
     const stops = [
       on("comment:new", ({ post_id, comment }) => post_id === postId && put([comment])),
       on("comment:deleted", ({ post_id, id }) => post_id === postId && drop(id)),
+      listen("vm:socket-connect", () => void load()),
     ]
     void load()
     return () => {
@@ -103,8 +106,8 @@ function Thread({ chat, postId }: Props) {
     const { comment } = await once(body, (idemKey) => api<CommentReply>(path, { method: "POST", body, idemKey }))
     follows.current = true
     put([comment])
-    // What was typed meanwhile is the next one.
-    setText((now) => (now.trim() === body.text ? "" : now))
+    // The person may have written on meanwhile.
+    setText((now) => (now.startsWith(text) ? now.slice(text.length) : now))
     setTarget((now) => (now === target ? null : now))
   })
   const [remove] = useAction(async ({ id, user }: PostComment) => {
@@ -127,19 +130,19 @@ function Thread({ chat, postId }: Props) {
     event.preventDefault()
     void send()
   }
-  const comments = [...listed.comments.values()]
+  const shown = loaded ? [...listed.comments.values()] : []
   return (
     <div className={css.thread}>
       {/* The class tells the link guard that its links come from other people. */}
       <div className={`comments-list ${css.list}`}>
         {!loaded && (error ? <LoadError error={error} onRetry={() => void load()} /> : <Spinner />)}
         {loaded && listed.more && (
-          <button type="button" className={css.more} onClick={() => void load(comments[0]?.id)}>
+          <button type="button" className={css.more} onClick={() => void load(shown[0]?.id)}>
             Показать раньше
           </button>
         )}
-        {loaded && comments.length === 0 && <p className={css.empty}>Пока нет комментариев — напишите первый</p>}
-        {comments.map((comment) => {
+        {loaded && shown.length === 0 && <p className={css.empty}>Пока нет комментариев — напишите первый</p>}
+        {shown.map((comment) => {
           const { id, user, reply_to, created_at } = comment
           const quoted = reply_to ? listed.comments.get(reply_to) : undefined
           return (
