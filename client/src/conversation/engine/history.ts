@@ -49,10 +49,13 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
     const forget = anew
     isBehind = true
     anew = false
+    // Whoever subscribes at an old post wants to read that one: it stays in the list as far as a page reaches.
+    const shown = forget ? get().messages.filter(hasServerId).length : 0
+    const size = Math.min(Math.max(FIRST_PAGE, shown + 1), HISTORY_PAGE)
     try {
-      const rows = await fetchPage(FIRST_PAGE)
+      const rows = await fetchPage(size)
       const { messages: loaded, hasMore } = get()
-      const full = rows.length === FIRST_PAGE
+      const full = rows.length === size
       const gap = full && (forget || whole < rows[0]!.id)
       const more = full && (gap || hasMore)
       const messages = note.replay(mergeHistory(loaded, open(rows, loaded), { complete: !full, gap }), more)

@@ -151,11 +151,12 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
 function Bubble(props: MessageRowProps) {
   const { msg, mine, actions, isChannel, isAdmin, topicTag, translation } = props
   const { meta, payload, reactions, replyTo } = msg
-  const access = isChannel && payload.t !== "locked" ? meta.access : undefined
+  const isLocked = payload.t === "locked"
+  const access = isChannel && !isLocked ? meta.access : undefined
   const line = <MetaLine {...props} />
   // Below these the time has a line of its own, else it shares the last one of the text.
   const hasButtons = Boolean(meta.buttons?.length || meta.link_button?.url)
-  const below = Boolean(translation || hasButtons || meta.paid || access || reactions.length)
+  const below = Boolean(translation || hasButtons || meta.paid || access || isLocked || reactions.length)
   return (
     <>
       {topicTag && (

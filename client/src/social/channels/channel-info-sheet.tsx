@@ -1,5 +1,5 @@
 import type { Chat, ChatReply } from "@contract/chat.ts"
-import { type ReactNode, useState } from "react"
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react"
 import type { ChatInfoProps } from "@/conversation/shared/chat-info.ts"
 import { isChatAdmin, subscriberCountText, useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
@@ -32,6 +32,10 @@ export function ChannelInfoSheet({ chat, onClose, onLeft, initialView }: ChatInf
   const replace = useReplaceChat()
   const link = chatLink(chat)
   const back = () => setView(null)
+  const top = useRef<HTMLDivElement>(null)
+  // Each view is read from its beginning.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after every change of the view
+  useLayoutEffect(() => void top.current?.closest(".sheet-body")?.scrollTo(0, 0), [view])
 
   if (over === "share" && link) {
     const text = `Канал «${chat.name}» в Vellomirk`
@@ -42,6 +46,7 @@ export function ChannelInfoSheet({ chat, onClose, onLeft, initialView }: ChatInf
   }
   return (
     <Sheet open tall title={view ? TITLES[view] : "Канал"} onClose={view ? back : onClose}>
+      <div ref={top} />
       {view === "edit" && (
         <ChannelSettingsView
           chat={chat}

@@ -4,7 +4,7 @@ import { useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE, SITE_ORIGIN } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
-import { Avatar, Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
+import { Avatar, Field, Icon, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "../photo-picker.tsx"
 import { useCategories } from "./categories.ts"
 import { REVIEW_NOTE } from "./channel-create-form.tsx"
@@ -66,9 +66,6 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
       }}
     >
       <div className={css.photo}>
-        {chat.avatar && !photo && !noPhoto && (
-          <Avatar user={{ display_name: chat.name, avatar: chat.avatar }} size={64} />
-        )}
         <PhotoPicker
           title="Фото канала"
           photo={photo}
@@ -76,7 +73,14 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
             setPhoto(next)
             setNoPhoto(false)
           }}
-        />
+          caption={
+            <>
+              <Icon name="camera" size={17} /> {chat.avatar || photo ? "Сменить фото" : "Добавить фото"}
+            </>
+          }
+        >
+          <Avatar user={{ display_name: chat.name, avatar: noPhoto ? null : chat.avatar }} size={64} />
+        </PhotoPicker>
         {chat.avatar && !photo && (
           <button type="button" onClick={() => setNoPhoto(!noPhoto)}>
             {noPhoto ? "Не удалять фото" : "Удалить фото"}

@@ -28,11 +28,10 @@ export function ChannelSubscribersView({ chat, isOwner }: { chat: Chat; isOwner:
   return (
     <>
       <SearchField text={text} onChange={setText} placeholder="Поиск подписчиков" />
-      <p />
       {error ? <LoadError error={error} onRetry={() => void reload()} /> : !data && <Spinner />}
       {data?.length === 0 && !error && <Empty icon="users" title="Никого не найдено" />}
       {data && data.length > 0 && (
-        <div className="list">
+        <div className={`list ${css.found}`}>
           {data.map((person) => (
             <Person key={person.id} chat={chat} person={person} isOwner={isOwner} onChanged={reload} />
           ))}

@@ -55,6 +55,9 @@ function Thread({ chat, postId }: Props) {
   const [target, setTarget] = useState<PostComment | null>(null)
   const follows = useRef(true)
   const end = useRef<HTMLDivElement>(null)
+  const bodyOf = () => end.current?.closest(".sheet-body")
+  /** Older comments come above what is read: how far that was from the end (px). */
+  const held = useRef<number | null>(null)
   const gone = useRef(new Set<number>()).current
 
   const put = (comments: PostComment[], more?: boolean) =>
@@ -74,7 +77,11 @@ function Thread({ chat, postId }: Props) {
       if (!before) setError(reason)
       throw reason
     })
-    if (before) follows.current = false
+    const body = bodyOf()
+    if (before && body) {
+      follows.current = false
+      held.current = body.scrollHeight - body.scrollTop
+    }
     // Again after an interruption it only brings what came meanwhile.
     put(page.comments, before || !loaded ? page.more : undefined)
     setLoaded(true)
@@ -97,7 +104,12 @@ function Thread({ chat, postId }: Props) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: after every change of the list
   useLayoutEffect(() => {
-    if (follows.current) end.current?.scrollIntoView({ block: "end" })
+    const body = bodyOf()
+    if (!body) return
+    // Not only to the last comment: the field lies over the end of the list.
+    if (follows.current) body.scrollTop = body.scrollHeight
+    else if (held.current !== null) body.scrollTop = body.scrollHeight - held.current
+    held.current = null
   }, [listed, loaded])
 
   const [send, sending] = useAction(async () => {
@@ -172,9 +184,8 @@ function Thread({ chat, postId }: Props) {
             </article>
           )
         })}
-        <div ref={end} />
       </div>
-      <div className={css.composer}>
+      <div ref={end} className={css.composer}>
         {target && (
           <div className={css.target}>
             <Icon name="reply" size={16} />
