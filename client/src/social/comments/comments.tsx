@@ -6,9 +6,10 @@ import { RichText } from "@/conversation/shared/rich-text.tsx"
 import { formatTime } from "@/core/base/dates.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { listen } from "@/core/base/window-events.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Icon, IconBtn, LoadError, PremiumStar, Sheet, Spinner } from "@/core/ui/kit.ts"
 import css from "./comments.module.css"
@@ -19,6 +20,12 @@ const TEXT_MAX = 2000
 
 const quoteOf = ({ user, text }: PostComment) =>
   `${user?.display_name ?? ""}: ${text.length > QUOTE_MAX ? `${text.slice(0, QUOTE_MAX)}…` : text}`
+
+// What is typed outlives the sheet, so whether it was sent must too.
+let once = oneEffect()
+onAccountWipe(() => {
+  once = oneEffect()
+})
 
 interface Props {
   chat: Chat
@@ -44,7 +51,6 @@ function Thread({ chat, postId }: Props) {
   const path = `/api/channels/${chat.id}/posts/${postId}/comments`
   const app = useAppStore()
   const myId = useApp(({ user }) => user.id)
-  const once = useOneEffect()
   const [listed, setListed] = useState<Listed>({ comments: new Map(), more: false })
   const [loaded, setLoaded] = useState(false)
   const [error, setError] = useState<Error | null>(null)
@@ -115,7 +121,9 @@ function Thread({ chat, postId }: Props) {
   const [send, sending] = useAction(async () => {
     const body = { text: text.trim(), reply_to: target?.id }
     if (!body.text) return
-    const { comment } = await once(body, (idemKey) => api<CommentReply>(path, { method: "POST", body, idemKey }))
+    const { comment } = await once([path, body], (idemKey) =>
+      api<CommentReply>(path, { method: "POST", body, idemKey }),
+    )
     follows.current = true
     put([comment])
     // The person may have written on meanwhile.
