@@ -83,7 +83,7 @@ function MenuOf({ peerId }: { peerId: number }) {
         onClick={() => openWebApp(screen, web_app?.url ?? "", text)}
       >
         <Icon name="bot" size={18} />
-        {text}
+        <span>{text}</span>
       </button>
     )
   }
