@@ -7,8 +7,14 @@ import type { ChatMessage, LinkPreview, MediaKind, MediaMessage, MessagePayload,
 const MOST_BARS = 64
 const MOST_OPTIONS = 20
 
+const MOST_ACCENTS = 8
 /** No letter carries more accents. A pile of thousands covers the rows around it and takes seconds to draw. */
-export const cutPiles = (text: string): string => text.replace(/(\p{M}{8})\p{M}+/gu, "$1")
+export const cutPiles = (text: string): string =>
+  // Invisible signs between the accents don't keep them from piling up.
+  text.replace(/[\p{M}\p{DI}]{9,}/gu, (pile) => {
+    let room = MOST_ACCENTS
+    return pile.replace(/\p{M}/gu, (accent) => (room-- > 0 ? accent : ""))
+  })
 
 type Fields = Record<string, unknown>
 

@@ -101,6 +101,7 @@ test("accents don't pile up, however they are written", () => {
   const marks = [
     drawn(`a${pile}`),
     drawn(`**a${pile}**`),
+    drawn(`a${"\u0301\u2060".repeat(500)}`),
     bot(`<a href="https://a.ru">a${"&#769;".repeat(500)}</a>`, "html"),
   ]
   for (const html of marks) expect(html.match(/\u0301/g)).toHaveLength(8)

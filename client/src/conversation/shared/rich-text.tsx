@@ -59,6 +59,9 @@ function linkify(written: string, room: Room, key = ""): ReactNode[] {
   return [...pieces, ...linkMentions(text.slice(from), room, `${key}.${from}`)]
 }
 
+/** About a screenful of pieces, which is laid out when it comes into sight. */
+const PART = 15
+
 /**
  * A browser needs seconds to break one long text into lines. In pieces it is as quick as many short ones, and what is
  * longer than any letter gets a line break that nobody will notice.
@@ -66,10 +69,10 @@ function linkify(written: string, room: Room, key = ""): ReactNode[] {
 function inPieces(text: string, key: string): ReactNode[] {
   const pieces = text.match(/.{300}\S{0,300}\s?|.+/gsu) ?? []
   if (text.length < 20_000) return pieces
-  return Array.from({ length: Math.ceil(pieces.length / 60) }, (_, index) => (
+  return Array.from({ length: Math.ceil(pieces.length / PART) }, (_, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: its place in the text
     <span key={`${key}#${index}`} className={css.part}>
-      {pieces.slice(index * 60, (index + 1) * 60)}
+      {pieces.slice(index * PART, (index + 1) * PART)}
     </span>
   ))
 }
