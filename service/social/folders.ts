@@ -20,12 +20,13 @@ export function folders(app: Service) {
 
   http.get("/api/folders", ({ user }) => foldersOf(user.id))
 
-  http.put("/api/folders", ({ user, session, body }) => {
+  http.put("/api/folders", ({ user, body }) => {
     const { folders = [] } = body as Partial<FoldersReply>
     if (folders.length > MOST_FOLDERS) throw badInput("Папок может быть не больше 10")
     const list = folders.map(folderOf)
     table.put({ id: user.id, folders: list })
-    sockets.sendTo(user.id, "folders", () => foldersOf(user.id), { exceptSession: session.id })
+    // Also to the device that has sent it: another tab there shares its session.
+    sockets.sendTo(user.id, "folders", () => foldersOf(user.id))
     return foldersOf(user.id)
   })
 }

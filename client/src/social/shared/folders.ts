@@ -3,6 +3,7 @@ import { useStore } from "zustand"
 import { createStore } from "zustand/vanilla"
 import { runSerial } from "@/core/base/async.ts"
 import { readJson, writeKey } from "@/core/base/storage.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
 import type { SocketActions } from "@/core/chats/app-store.ts"
 import { api } from "@/core/net/api.ts"
 
@@ -10,6 +11,7 @@ const NONE: readonly ChatFolder[] = []
 
 /** Whose folders they are, and they themselves. */
 const store = createStore<{ userId: number; folders: readonly ChatFolder[] }>(() => ({ userId: 0, folders: NONE }))
+onAccountWipe(() => store.setState(store.getInitialState()))
 
 export const useFolders = (): readonly ChatFolder[] => useStore(store, ({ folders }) => folders)
 
@@ -51,6 +53,8 @@ export const saveFolders = (change: (folders: ChatFolder[]) => ChatFolder[]): Pr
   inTurn(async () => {
     const { userId } = store.getState()
     const { folders } = await load()
+    // They must not become the folders of whoever has signed in since.
+    if (userId !== store.getState().userId) return
     const reply = await api<FoldersReply>("/api/folders", { method: "PUT", body: { folders: change(folders) } })
     show(userId, reply)
   })
