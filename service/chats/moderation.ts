@@ -16,7 +16,7 @@ const OPENS_MS = 3000
 const GIVES_UP_MS = 10 * 60_000
 
 /** The cameras that are on, by channel, with what calls the moderator off. */
-const watched = shared(() => new Map<number, { sessionId: string; callOff: () => void }>())
+const watched = shared(() => new Map<number, { userId: number; sessionId: string; callOff: () => void }>())
 
 const moderator = ({ accounts }: Service) => accounts.users.find((user) => user.face === "moderation")!
 
@@ -73,8 +73,7 @@ export function moderation(app: Service) {
     const camera = watched(app).get(channelId)
     camera?.callOff()
     watched(app).delete(channelId)
-    const owner = camera && reason && ownerOf(app, chatStore(app).chats.get(channelId)!)
-    if (owner) sockets.sendTo(owner.user_id, "adultcam:ended", () => ({ channel_id: channelId, reason: reason! }))
+    if (camera && reason) sockets.sendTo(camera.userId, "adultcam:ended", () => ({ channel_id: channelId, reason }))
   }
 
   sockets.on("adultcam:start", ({ user, session, data }: SocketCall) => {
@@ -93,7 +92,7 @@ export function moderation(app: Service) {
     const callOff = () => {
       for (const call of calls) call()
     }
-    watched(app).set(chat.id, { sessionId: session.id, callOff })
+    watched(app).set(chat.id, { userId: user.id, sessionId: session.id, callOff })
     return { viewers: 0 }
   })
   // Nobody here looks at the picture.

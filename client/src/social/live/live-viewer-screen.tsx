@@ -45,6 +45,8 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
   const toast = useToast()
   const [info, setInfo] = useState<LiveInfo | null>(null)
   const [phase, setPhase] = useState<Phase>("loading")
+  /** Why there is nothing to watch: it is over, or not paid for. */
+  const [refusal, setRefusal] = useState("")
   const [needTap, setNeedTap] = useState(false)
   const [talk, setTalk] = useState<LivePrivate | null>(null)
   const [hostInPrivate, setHostInPrivate] = useState(false)
@@ -91,6 +93,7 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
     const join = async () => {
       const answer = await app.getState().request<LiveInfo | { error: string }>("live:join", { chat_id: chat.id })
       if (!wanted) return
+      setRefusal("error" in answer ? answer.error : "")
       if ("error" in answer) return setPhase("ended")
       setInfo(answer)
       setViewers(answer.viewers ?? 0)
@@ -142,7 +145,7 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
   const isShown = phase === "playing" && !isSound
   const host = info?.host ?? { display_name: chat.name, avatar: chat.avatar }
   const line = {
-    ended: "Трансляция завершена",
+    ended: refusal || "Трансляция завершена",
     unsupported: "Этот браузер не показывает трансляции. Откройте в приложении или в Chrome.",
     error: "Нет соединения",
     playing: info?.title || "Прямой эфир",
