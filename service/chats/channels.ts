@@ -183,7 +183,7 @@ export function channels(app: Service) {
         if (!isOwner || !chat.channel.adult || !(sum >= 0 && sum <= 5000)) throw badInput("Неверная цена")
         next[price] = Math.round(sum * 100) / 100
       }
-      if (text("closed") !== undefined) next.closed = text("closed") === "true"
+      if (text("closed") !== undefined && isOwner) next.closed = text("closed") === "true"
       if (next.sub_price === 0) next.closed = false
       if (bytes && bytes.length > PHOTO_BYTES) throw new Failure(413, "Фото больше 3 МБ", "FILE_TOO_BIG")
       if (name !== undefined) chat.name = textOf(name, "название", 64)

@@ -66,8 +66,17 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   await expect(log.getByText("Для своих")).toBeVisible()
 
   await log.getByRole("button", { name: "Прокомментировать" }).first().click()
+  // Said, and the answer is lost: it waits in the field, and is there once after the next press.
+  await expect(boris.getByText("Пока нет комментариев")).toBeVisible()
+  await boris.route("**/comments", loseAnswer, { times: 1 })
   await boris.getByLabel("Комментарий").fill("Хорошо сказано")
   await boris.getByLabel("Комментарий").press("Enter")
+  await expect(boris.getByRole("article").getByText("Хорошо сказано")).toBeVisible()
+  await expect(button(boris, "Отправить")).toBeEnabled()
+  await boris.keyboard.press("Escape")
+  await log.getByRole("button", { name: "1 комментарий" }).click()
+  await boris.getByLabel("Комментарий").press("Enter")
+  await expect(boris.getByLabel("Комментарий")).toHaveValue("")
   await expect(boris.getByRole("article").getByText("Хорошо сказано")).toHaveCount(1)
   await anna.getByRole("log").getByRole("button", { name: "1 комментарий" }).click()
   await expect(anna.getByRole("article").getByText("Хорошо сказано")).toBeVisible()

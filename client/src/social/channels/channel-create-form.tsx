@@ -6,6 +6,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "../photo-picker.tsx"
+import { useDraft } from "../use-draft.ts"
 import { useCategories } from "./categories.ts"
 import { CategoryField, UsernameField } from "./channel-fields.tsx"
 import css from "./channels.module.css"
@@ -18,9 +19,9 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
   const toast = useToast()
   const once = useOneEffect()
   const [photo, setPhoto] = useState<File | null>(null)
-  const [name, setName] = useState("")
-  const [about, setAbout] = useState("")
-  const [username, setUsername] = useState("")
+  const [name, setName] = useDraft("channel_name")
+  const [about, setAbout] = useDraft("channel_about")
+  const [username, setUsername] = useDraft("channel_username")
   const [category, setCategory] = useState("")
   const [adult, setAdult] = useState(false)
 
@@ -50,7 +51,9 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
     if (adult && !REVIEW_MODE) {
       toast("Канал создан и отправлен на проверку 18+ — модератор напишет вам в чате «Модерация Vellomirk»", "success")
     }
-    onCreated(await withPhoto(chat))
+    const made = await withPhoto(chat)
+    for (const empty of [setName, setAbout, setUsername]) empty("")
+    onCreated(made)
   })
 
   return (

@@ -29,8 +29,8 @@ export function ChannelSubscribersView({ chat, isOwner }: { chat: Chat; isOwner:
     <>
       <SearchField text={text} onChange={setText} placeholder="Поиск подписчиков" />
       {error ? <LoadError error={error} onRetry={() => void reload()} /> : !data && <Spinner />}
-      {data?.length === 0 && !error && <Empty icon="users" title="Никого не найдено" />}
-      {data && data.length > 0 && (
+      {!error && data?.length === 0 && <Empty icon="users" title="Никого не найдено" />}
+      {!error && data && data.length > 0 && (
         <div className={`list ${css.found}`}>
           {data.map((person) => (
             <Person key={person.id} chat={chat} person={person} isOwner={isOwner} onChanged={reload} />

@@ -4,7 +4,6 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from
 import { isChatAdmin } from "@/conversation/shared/chat-rights.ts"
 import { RichText } from "@/conversation/shared/rich-text.tsx"
 import { formatTime } from "@/core/base/dates.ts"
-import { readKey, writeKey } from "@/core/base/storage.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -12,6 +11,7 @@ import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Icon, IconBtn, LoadError, PremiumStar, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { useDraft } from "../use-draft.ts"
 import css from "./comments.module.css"
 
 const GONE = "Удалённый аккаунт"
@@ -54,10 +54,7 @@ function Thread({ chat, postId }: Props) {
   const [listed, setListed] = useState<Listed>({ comments: new Map(), more: false })
   const [loaded, setLoaded] = useState(false)
   const [error, setError] = useState<Error | null>(null)
-  // It goes with the account, like the drafts of messages.
-  const draftKey = `vm_draft_post_${postId}`
-  const [text, setText] = useState(() => readKey(draftKey) ?? "")
-  useEffect(() => void writeKey(draftKey, text.trim() ? text : null), [draftKey, text])
+  const [text, setText] = useDraft(`comment_${postId}`)
   const [target, setTarget] = useState<PostComment | null>(null)
   const follows = useRef(true)
   const end = useRef<HTMLDivElement>(null)

@@ -14,18 +14,21 @@ export const fmtDayMonth = (time: string | null | undefined): string =>
   parseServerTime(time)?.toLocaleDateString("ru-RU", { day: "numeric", month: "long" }) ?? ""
 
 const once = oneEffect()
+/** Channels that are being paid for: a press beside the button that rests would buy another 30 days. */
+const paying = new Set<number>()
 
-/** Buys or renews 30 days, after a question. `text`: what they open. False when the person said no. */
-export async function subscribeToChannel(app: AppStore, toast: ShowToast, chat: Chat, text: string): Promise<boolean> {
+/** Buys or renews 30 days, after a question. `text`: what they open. */
+export async function subscribeToChannel(app: AppStore, toast: ShowToast, chat: Chat, text: string): Promise<void> {
+  if (paying.has(chat.id)) return
   const price = chat.sub_price ?? 0
   const sure = await askConfirm({ title: "Подписка на канал", text, confirmLabel: `Оплатить ${fmtCoin(price)}` })
-  if (!sure) return false
+  if (!sure) return
+  paying.add(chat.id)
   const path = `/api/channels/${chat.id}/subscribe`
   // Renewals add up: a press after a lost answer must not be a second one.
   const { until } = await once([path, price], (idemKey) =>
     api<SubscribeReply>(path, { method: "POST", body: { expected_price: price }, idemKey }),
-  )
+  ).finally(() => paying.delete(chat.id))
   app.getState().setChats((chats) => changeChat(chats, chat.id, (old) => ({ ...old, sub_until: until })))
   toast(`Подписка до ${fmtDayMonth(until)}`, "success")
-  return true
 }

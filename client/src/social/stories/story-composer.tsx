@@ -12,10 +12,10 @@ import { useModalFocus } from "@/core/ui/modal-focus.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { PhotoEditor } from "@/screens.ts"
+import { useDraft } from "../use-draft.ts"
 import css from "./stories.module.css"
 import { enqueueStory } from "./story-jobs.ts"
 import { STORY_COLORS } from "./story-payload.ts"
-import { useDraft } from "./use-draft.ts"
 
 const TEXT_MAX = 700
 const CAPTION_MAX = 300
@@ -55,9 +55,9 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
   const [file, setFile] = useMedia<File>()
   const [overlay, setOverlay] = useMedia<Blob>()
   const [frame, setFrame] = useState<string | null>(null)
-  const [text, setText] = useDraft("text")
+  const [text, setText] = useDraft("story_text")
   const [bg, setBg] = useState<string>(STORY_COLORS[0])
-  const [caption, setCaption] = useDraft("caption")
+  const [caption, setCaption] = useDraft("story_caption")
   const [editing, setEditing] = useState<(typeof TOOLS)[number][1] | null>(null)
   const audience = useAudience(me.id)
   useDismiss(LEVELS.viewer, onClose)

@@ -10,12 +10,12 @@ import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { ReportSheet } from "@/screens.ts"
 import type { ReportTarget } from "../shared/report-target.ts"
+import { useDraft } from "../use-draft.ts"
 import { hideStoryAuthor, loadStoryViews, viewStory } from "./feed.ts"
 import { deleteStory, type OpenStory, openStory } from "./open-story.ts"
 import { sendStoryReply } from "./send-story-reply.ts"
 import css from "./stories.module.css"
 import { firstUnseenStory, STORY_KINDS, timeAgo } from "./story-payload.ts"
-import { useDraft } from "./use-draft.ts"
 
 export interface StoryGroup {
   user: User
@@ -324,7 +324,7 @@ function Reply({ author, story, opened, onReplying }: ReplyProps) {
   const app = useAppStore()
   const toast = useToast()
   const field = useRef<HTMLInputElement>(null)
-  const [text, setText] = useDraft(`${story.id}`)
+  const [text, setText] = useDraft(`story_${story.id}`)
   const typed = useRef(text)
   typed.current = text
   const [focused, setFocused] = useState(false)
