@@ -70,6 +70,10 @@ test("a subscription opens, adds up, and tells when it ends", async () => {
   expect(Date.parse(twice.until) - Date.parse(once.until)).toBe(30 * 24 * 3600_000)
   expect(await contents()).toEqual(["Для своих"])
   expect([VLM(bob), VLM(ann)]).toEqual([80, 114])
+  // Also for who leaves and comes back.
+  await bob.call("POST", `/api/channels/${chat.id}/leave`)
+  await bob.call("POST", `/api/channels/${chat.id}/join`, {})
+  expect(await contents()).toEqual(["Для своих"])
   bob.hears()
   app.clock.advance(61 * 24 * 3600_000)
   expect(bob.hears()).toMatchObject([{ event: "chat:updated", payload: { sub_until: null } }])

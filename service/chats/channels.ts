@@ -226,7 +226,8 @@ export function channels(app: Service) {
     checkAge(chat, user)
     const me = addMember(app, chat, user.id)
     // What was said before is what a reader comes for.
-    store.members.put(Object.assign(me, { read_to: store.lineOf(chat.id).at(-1)?.id ?? 0 }))
+    const read_to = store.lineOf(chat.id).at(-1)?.id ?? 0
+    store.members.put(Object.assign(me, { read_to, sub_until: chat.left_subs?.[user.id] }))
     return keep({ chat, me })
   })
 

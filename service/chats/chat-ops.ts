@@ -180,10 +180,9 @@ export function removeFromChat(app: Service, chat: ChatRecord, leaver: MemberRec
     heir.rights = undefined
     store.members.put(heir)
   }
-  if (chat.type === "group") {
-    chat.rekey = true
-    store.chats.put(chat)
-  }
+  if (chat.type === "group") chat.rekey = true
+  if (leaver.sub_until) chat.left_subs = { ...chat.left_subs, [leaver.user_id]: leaver.sub_until }
+  store.chats.put(chat)
   app.sockets.sendTo(leaver.user_id, "chat:removed", () => ({ chat_id: chat.id }))
   announceChat(app, chat)
 }

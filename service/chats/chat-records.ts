@@ -29,6 +29,8 @@ export interface ChatRecord {
   pinned: number[]
   banned?: { reason?: string }
   channel?: ChannelRecord
+  /** Ends of the paid subscriptions of those who have left, by their ids: they may come back. */
+  left_subs?: Record<string, ServerTime>
 }
 
 /** What only channels have. */
