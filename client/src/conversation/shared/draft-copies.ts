@@ -15,7 +15,7 @@ interface DraftCopy {
   at: number
 }
 
-const PAUSE_MS = 200
+const PAUSE_MS = 500
 const KEEP_REMOVED_MS = 24 * 3_600_000
 /** When a draft was last written, on this device's clock. It goes back with the drafts. */
 const AT_KEY = "vm_draft_at"
@@ -27,12 +27,14 @@ const atStart = lastWrite()
 /** Written by this page: newer than any copy. */
 const written = new Set<string>()
 let waiting = new Map<string, string | null>()
+let timer: ReturnType<typeof setTimeout> | undefined
 onAccountWipe(() => waiting.clear())
 
 async function store(): Promise<void> {
   const owner = getAccountId()
   const drafts = waiting
   waiting = new Map()
+  timer = undefined
   if (owner === null || noTrace()) return
   await transact(["kv"], async (kv) => {
     // Signed out while the database was on its way.
@@ -48,8 +50,11 @@ async function store(): Promise<void> {
 export function copyDraft(key: string, value: string | null): void {
   writeKey(AT_KEY, String(Math.max(Date.now(), lastWrite() + 1)))
   written.add(key)
-  if (waiting.size === 0) setTimeout(() => void store().catch(() => {}), PAUSE_MS)
   waiting.set(key, value)
+  // What was sent must not come back into the field.
+  const soon = value === null
+  if (soon) clearTimeout(timer)
+  if (soon || timer === undefined) timer = setTimeout(() => void store().catch(() => {}), soon ? 0 : PAUSE_MS)
 }
 
 /** Brings back what a killed app had written. Returns whether there was anything. */

@@ -36,9 +36,10 @@ const read = (key: string) => unsaved.get(key) ?? readKey(key)
 function write(key: string, value: string | null) {
   // Another account may have signed in in another tab.
   const isMine = (getCachedUser()?.id ?? null) === getAccountId()
+  const isNews = read(key) !== value
   if (isMine && writeKey(key, value)) unsaved.delete(key)
   else unsaved.set(key, value ?? "")
-  if (isMine) copyDraft(key, value)
+  if (isMine && isNews) copyDraft(key, value)
 }
 
 function listOf(chatId: number): Unsent[] {
