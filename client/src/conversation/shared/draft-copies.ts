@@ -35,13 +35,13 @@ async function store(): Promise<void> {
   const drafts = waiting
   waiting = new Map()
   timer = undefined
-  if (owner === null || noTrace()) return
+  if (owner === null) return
   await transact(["kv"], async (kv) => {
     // Signed out while the database was on its way.
     if (getCachedUser()?.id !== owner) return
     const at = lastWrite()
-    const put = ([key, value]: [string, string | null]) =>
-      kv.put({ key, value, owner, at } satisfies DraftCopy, PREFIX + key)
+    const put = ([key, value]: [string, string | null]): Promise<unknown> =>
+      noTrace() ? kv.delete(PREFIX + key) : kv.put({ key, value, owner, at } satisfies DraftCopy, PREFIX + key)
     await Promise.all([...drafts].map(put))
   })
 }

@@ -25,9 +25,9 @@ test("the first screen of every tab is there at once, the rest lies in the datab
   expect(ids(await createChatCache(7).read())).toEqual(ids(chats))
   expect(await createChatCache(8).read()).toEqual([])
 
-  const long = "a".repeat(400_000)
-  await createChatCache(7).write(() => [1, 2, 3].map((id) => chat(id, { about: long })))
-  expect(ids(readFirstChats(7))).toEqual([1, 2])
+  const long = "a".repeat(150_000)
+  await createChatCache(7).write(() => [chat(1, { about: long }), chat(2, { about: long }), chat(3)])
+  expect(ids(readFirstChats(7))).toEqual([1, 3])
   expect(ids(await createChatCache(7).read())).toEqual([1, 2, 3])
 
   await wipeAccountData()

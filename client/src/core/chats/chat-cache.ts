@@ -10,8 +10,8 @@ import { transact } from "../vault/local-db.ts"
 const FIRST_KEY = "vm_chats_cache"
 /** Of each kind: whichever tab was open last, it fills the screen. */
 const FIRST_ROWS = 20
-/** Characters: a message can be long. */
-const FIRST_ROOM = 1_000_000
+/** Characters. One long message must not make every write as slow as that of a thousand chats. */
+const FIRST_ROOM = 200_000
 
 /** Null when nothing usable is stored for this user. */
 export function readFirstChats(userId: number): Chat[] | null {
@@ -32,8 +32,8 @@ function writeFirstChats(userId: number, chats: readonly Chat[]): void {
     counts[kind] = (counts[kind] ?? 0) + 1
     if (counts[kind] > FIRST_ROWS) continue
     const text = JSON.stringify(withoutMembers(chat))
+    if (text.length > room) continue
     room -= text.length
-    if (room < 0) break
     first.push(text)
   }
   const cache = `{"uid":${userId},"chats":[${first.join()}]}`
