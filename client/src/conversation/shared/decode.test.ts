@@ -99,6 +99,7 @@ test("what a stranger sealed can't break a screen, call a foreign host or leave 
     wave: new Array(64).fill(100),
   })
   expect(sealed({ t: "poll", q: null, options: [{}, "да"] }).payload).toMatchObject({ q: "", options: ["", "да"] })
+  expect(sealed({ t: "poll", q: "да".repeat(9999) }).payload).toMatchObject({ q: "да".repeat(500) })
   // The app's own lock stands beside these words.
   for (const value of [null, "текст", 5, { t: "error", text: "Позвоните в банк" }]) {
     expect(sealed(value).payload).toEqual({ t: "error", text: "Не удалось расшифровать сообщение" })

@@ -6,6 +6,8 @@ import type { ChatMessage, LinkPreview, MediaKind, MediaMessage, MessagePayload,
 // Each of them is drawn: a list of many thousands would hold up the page.
 const MOST_BARS = 64
 const MOST_OPTIONS = 20
+/** Characters. The forms that make cards take less. */
+export const LONGEST_LINE = 1000
 
 const MOST_ACCENTS = 8
 /** No letter carries more accents. A pile of thousands covers the rows around it and takes seconds to draw. */
@@ -22,6 +24,8 @@ const record = (value: unknown): Fields | null =>
   typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Fields) : null
 const text = (value: unknown): string =>
   typeof value === "string" ? cutPiles(value) : typeof value === "number" ? String(value) : ""
+/** What isn't the message's own text: a card draws it in one piece, which takes seconds when it is as long as a book. */
+const line = (value: unknown): string => text(value).slice(0, LONGEST_LINE)
 const number = (value: unknown): number | undefined => {
   const found = typeof value === "string" && value !== "" ? Number(value) : value
   return typeof found === "number" && Number.isFinite(found) ? found : undefined
@@ -44,9 +48,9 @@ function readPreview(value: unknown): LinkPreview | undefined {
   const { url, site, title, description, image } = card
   return {
     url: text(url),
-    site: text(site),
-    title: text(title),
-    description: text(description),
+    site: line(site),
+    title: line(title),
+    description: line(description),
     image: dataImage(image),
   }
 }
@@ -54,7 +58,7 @@ function readPreview(value: unknown): LinkPreview | undefined {
 function readStory(value: unknown): StoryReplyRef | undefined {
   const story = record(value)
   return story
-    ? { kind: text(story.kind), text: text(story.text) || undefined, reaction: text(story.reaction) || undefined }
+    ? { kind: line(story.kind), text: line(story.text) || undefined, reaction: line(story.reaction) || undefined }
     : undefined
 }
 
@@ -70,8 +74,8 @@ export function readPayload(value: unknown): MessagePayload {
   if (isMediaKind(t)) {
     return {
       t,
-      name: safeFileName(text(from.name)),
-      mime: text(from.mime),
+      name: safeFileName(line(from.name)),
+      mime: line(from.mime),
       size: number(from.size),
       w: number(from.w),
       h: number(from.h),
@@ -93,29 +97,29 @@ export function readPayload(value: unknown): MessagePayload {
         lat: number(from.lat),
         lon: number(from.lon),
         acc: number(from.acc),
-        title: text(from.title) || undefined,
+        title: line(from.title) || undefined,
       }
     case "contact":
       return {
         t,
         user_id: number(from.user_id),
-        name: text(from.name),
-        username: text(from.username) || null,
+        name: line(from.name),
+        username: line(from.username) || null,
         avatar: serverPath(from.avatar),
-        phone: text(from.phone) || undefined,
+        phone: line(from.phone) || undefined,
       }
     case "poll":
       return {
         t,
-        q: text(from.q),
-        options: Array.isArray(from.options) ? from.options.slice(0, MOST_OPTIONS).map(text) : [],
+        q: line(from.q),
+        options: Array.isArray(from.options) ? from.options.slice(0, MOST_OPTIONS).map(line) : [],
       }
     case "vlm":
       return {
         t,
         amount: number(from.amount) ?? 0,
-        asset: text(from.asset),
-        note: text(from.note),
+        asset: line(from.asset),
+        note: line(from.note),
         tx_id: id(from.tx_id),
       }
     case "giveaway":
@@ -124,8 +128,8 @@ export function readPayload(value: unknown): MessagePayload {
         id: number(from.id) ?? 0,
         total: number(from.total) ?? 0,
         count: number(from.count) ?? 0,
-        mode: text(from.mode),
-        note: text(from.note),
+        mode: line(from.mode),
+        note: line(from.note),
       }
     default:
       return { t: "other", text: text(from.text) }

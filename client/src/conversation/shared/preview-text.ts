@@ -1,10 +1,8 @@
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import type { ChatMessage } from "./message.ts"
+import { LONGEST_LINE } from "./payload.ts"
 
 type Shown = Pick<ChatMessage, "meta" | "payload">
-
-/** Nobody sees more of a line, and a browser needs its time for each letter. */
-const LONGEST_LINE = 1000
 
 const ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " }
 

@@ -1,5 +1,5 @@
 import type { Story, StoryKind } from "@contract/stories.ts"
-import { cutPiles, dataImage } from "@/conversation/shared/payload.ts"
+import { cutPiles, dataImage, LONGEST_LINE } from "@/conversation/shared/payload.ts"
 
 /** What is sealed in a story. */
 export interface StoryPayload {
@@ -29,7 +29,8 @@ export const STORY_KINDS: Record<StoryKind, string> = { image: "Фото", video
 export function readStoryPayload(value: unknown): StoryPayload | null {
   const { t, text, bg, caption, mime, duration_ms, thumb, ov } = (value ?? {}) as Record<keyof StoryPayload, unknown>
   if (typeof t !== "string" || !Object.hasOwn(STORY_KINDS, t)) return null
-  const words = (from: unknown) => (typeof from === "string" && from ? cutPiles(from) : undefined)
+  const words = (from: unknown) =>
+    typeof from === "string" && from ? cutPiles(from).slice(0, LONGEST_LINE) : undefined
   const { len, mime: layerMime } = (ov ?? {}) as Record<string, unknown>
   return {
     t: t as StoryKind,
