@@ -115,19 +115,19 @@ export function calls(app: Service) {
     }
     const known = callWith(event)
     if (known) {
-      if (isHere(known, event) && known.caller_id === user.id) {
-        if (known.status === "ringing") {
-          known.offer = offer
-          return ring(table.put(known))
-        }
-        // The same one once more: the answer is on its way.
-        if (known.offer.sdp === offer.sdp) return
+      if (isHere(known, event) && known.caller_id === user.id && known.offer.sdp === offer.sdp) {
+        // The same one once more. After the answer, that is on its way.
+        if (known.status === "ringing") ring(known)
+        return
       }
       const crossed = known.status === "ringing" && known.caller_id === calleeId
       // Both call at once: the smaller id keeps its call, and the other one answers it.
       if (crossed && calleeId < user.id) return sockets.sendTo(user.id, "call:incoming", () => inviteFor(known))
-      if (crossed) table.remove(known.id)
-      else end(known, isHere(known, event) ? user.id : undefined)
+      if (crossed) {
+        // One's other tabs rang for it.
+        stopRinging(known, "call:taken")
+        table.remove(known.id)
+      } else end(known, isHere(known, event) ? user.id : undefined)
     }
     // One tab has one call.
     for (const other of store.live()) if (isHere(other, event)) end(other, user.id)

@@ -70,12 +70,13 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       track.stop()
       return false
     }
-    // As it is now: it may have been switched off while this one opened.
+    // As it is now: it may have been switched off while this one opened, or the app left.
     track.enabled = !camOff
+    if (isPaused) track.stop()
     for (const old of stream.getVideoTracks()) stream.removeTrack(old)
     stream.addTrack(track)
     publish()
-    await sendCamera(track)
+    await sendCamera(isPaused ? null : track)
     return true
   }
 
@@ -147,25 +148,28 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
   }
 
   const pause = () => {
-    const track = liveCamera()
-    if (!track || isPaused || camOff || isFlipping) return
+    if (isPaused || camOff || !camera()) return
     isPaused = true
-    track.stop()
+    liveCamera()?.stop()
     // Otherwise the others would go on seeing its last picture.
     void sendCamera(null)
   }
-  const resume = () =>
+  /** The camera was stopped, by the way to another app or by a failure. */
+  const reopen = () =>
     onMedia(async () => {
-      if (!isPaused || isOver) return
-      isPaused = false
-      if (camera() && !camOff) await takeCamera(await openCamera())
+      if (!isOver && !isPaused && !camOff && camera() && !liveCamera()) await takeCamera(await openCamera())
     }).catch(() => {
       camOff = true
       host.show({ camOff })
     })
-  const onVisibility = () => void (document.hidden ? pause() : resume())
+  const resume = () => {
+    if (!isPaused) return
+    isPaused = false
+    void reopen()
+  }
+  const onVisibility = () => (document.hidden ? pause() : resume())
   document.addEventListener("visibilitychange", onVisibility)
-  const stopListening = listen("app:state", ({ isActive }) => void (isActive ? resume() : pause()))
+  const stopListening = listen("app:state", ({ isActive }) => (isActive ? resume() : pause()))
 
   if (muted) setMuted(true)
   for (const track of stream.getVideoTracks()) track.enabled = !camOff
@@ -195,10 +199,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       const track = camera()
       if (track) track.enabled = !camOff
       host.show({ camOff })
-      // Switched off while the app was away, it was not opened again.
-      if (!camOff && track && track.readyState !== "live") {
-        void onMedia(async () => void (await takeCamera(await openCamera()))).catch(() => host.show({ camOff: true }))
-      }
+      void reopen()
     },
 
     /** Adds a camera where there was none. */

@@ -35,7 +35,8 @@ export function createNativeActions(isMine: (chatId: number) => boolean, onActio
       held = { action, chatId, until: Date.now() + HELD_MS }
     },
     holds: (chatId: number) => (held?.chatId === chatId && Date.now() < held.until ? held.action : null),
-    forget(chatId: number) {
+    /** Without a chat: whatever it was for. */
+    forget(chatId = held?.chatId) {
       if (held?.chatId === chatId) held = null
     },
     stop() {

@@ -41,7 +41,6 @@ const WAITING_MS = 50_000
 const REINVITE_MS = 6000
 const MOST_WAITING_ICE = 80
 const WARM_MS = 20 * 60_000
-const OFFLINE = "Нет соединения с сервером — проверьте сеть и попробуйте ещё раз"
 
 /** One call, from its first press or ring to its end. After every await: is it still the one? */
 interface Talk {
@@ -86,6 +85,12 @@ export function createCallEngine(app: AppStore) {
   const isOn = (mine: Talk) => talk === mine
   /** Without a name, or without a call, an event counts. */
   const isCurrentPeer = (id: number | undefined) => !id || !talk || talk.peer.id === id
+  /** They talk to a call that is over here: its end was lost on the way. */
+  const isOver = (id: number | undefined) => {
+    if (!id || talk?.peer.id === id) return false
+    emit("call:hangup", { to_user_id: id })
+    return true
+  }
   const send = (event: string, data: object = {}) => {
     if (talk) emit(event, { to_user_id: talk.peer.id, ...data })
   }
@@ -176,8 +181,8 @@ export function createCallEngine(app: AppStore) {
     mine.capture = createCapture(stream, {
       async send(kind, track) {
         const { call } = view()
-        // In a voice call "call:video" tells of the picture's end; in a video call only an offer can.
-        await mine.link.send(kind, track, stream, call?.call_type === "audio")
+        // In a voice call "call:video" tells of the picture's end; a camera that rests for a while needs an offer.
+        await mine.link.send(kind, track, stream, call?.call_type === "audio" && !call.myVideo)
       },
       show: (patch) => isOn(mine) && update(patch),
       publish: (localStream) => isOn(mine) && store.setState({ localStream }),
@@ -231,6 +236,7 @@ export function createCallEngine(app: AppStore) {
     if (talk) throw new Error("Звонок уже идёт")
     const speaker = hasNativeRoute() ? call_type === "video" : undefined
     const mine = begin(peer, true, { status: "connecting", call_type, chat_id, speaker })
+    const offline = new Error("Нет соединения с сервером — проверьте сеть и попробуйте ещё раз")
     prepareIosCallAudio()
     try {
       let check = await checkCallAllowed(peer, call_type)
@@ -238,7 +244,7 @@ export function createCallEngine(app: AppStore) {
       if (!check) {
         const alive = await probeSignalling(mine)
         if (!isOn(mine)) return
-        if (!alive) return failStart(mine, "offline", OFFLINE)
+        if (!alive) throw offline
         if (alive === "back") check = await checkCallAllowed(peer, call_type)
         if (!isOn(mine)) return
       }
@@ -270,7 +276,9 @@ export function createCallEngine(app: AppStore) {
       update({ status: "ringing-out" })
       await waitIceGathering(pc)
       if (!isOn(mine)) return
-      const invite = () => send("call:invite", { chat_id, call_type, offer: pc.localDescription })
+      // Sent again, it is the same to the letter: by that the others know it is no new call.
+      const { type, sdp } = pc.localDescription!
+      const invite = () => send("call:invite", { chat_id, call_type, offer: { type, sdp } })
       invite()
       timers.set("reinvite", REINVITE_MS, async () => {
         if (!isOn(mine) || mine.answered || mine.diag.has("peer-online", "peer-offline")) return
@@ -279,14 +287,11 @@ export function createCallEngine(app: AppStore) {
         if (isOn(mine) && !mine.answered) invite()
       })
     } catch (error) {
-      failStart(mine, "media", mediaErrorText(error, "Не удалось позвонить — попробуйте ещё раз"))
+      if (!isOn(mine)) return
+      teardown(error === offline ? "offline" : "media")
+      if (error === offline) throw offline
+      throw new Error(mediaErrorText(error, "Не удалось позвонить — попробуйте ещё раз"))
     }
-  }
-
-  function failStart(mine: Talk, reason: string, text: string) {
-    if (!isOn(mine)) return
-    teardown(reason)
-    throw new Error(text)
   }
 
   function onIncomingCall(invite: CallInvite) {
@@ -494,7 +499,7 @@ export function createCallEngine(app: AppStore) {
     },
     async "call:accepted"({ from_user, answer }) {
       const mine = talk
-      if (!mine?.isCaller || !isCurrentPeer(from_user?.id) || !answer) return
+      if (isOver(from_user?.id) || !mine?.isCaller || !answer) return
       try {
         mine.answered = true
         if (!(await mine.link.applyAnswer(answer)) || !isOn(mine)) return
@@ -508,9 +513,9 @@ export function createCallEngine(app: AppStore) {
       }
     },
     "call:sdp"({ description, restart, from_user_id }) {
-      if (!talk || !isCurrentPeer(from_user_id)) return
+      if (isOver(from_user_id) || !talk) return
       if (restart) {
-        if (talk.isCaller) void talk.link.restart(true)
+        if (talk.isCaller) talk.link.onAsked()
       } else if (description) {
         talk.link.applyDescription(description).catch((error) => console.warn("[call] sdp", error))
       }
@@ -553,8 +558,10 @@ export function createCallEngine(app: AppStore) {
         actions.forget(waiting.chat_id)
         return setWaitingCall(null)
       }
-      // Also without a call: the phone may ring for one that the page never heard of.
-      if (isCurrentPeer(from_user?.id)) teardown("peer-hangup")
+      if (!isCurrentPeer(from_user?.id)) return
+      // Also without a call: the phone may ring for one that the page never heard of, and have been answered.
+      if (!talk) actions.forget()
+      teardown("peer-hangup")
     },
     "call:taken"({ from_user_id }) {
       if (!from_user_id) return
@@ -583,6 +590,7 @@ export function createCallEngine(app: AppStore) {
     if (!mine?.capture || call?.status !== "active") return
     if (!call.canVideo) throw new Error("Видео включится, когда собеседник обновит приложение")
     if (call.screen) throw new Error("Сначала остановите показ экрана")
+    if (!on) update({ myVideo: false })
     await (on ? mine.capture.addCamera() : mine.capture.dropCamera())
     if (!isOn(mine)) return
     update({ myVideo: on })
@@ -650,6 +658,7 @@ export function createCallEngine(app: AppStore) {
       const isIt = (call: { chat_id: number; call_id?: number | null }) =>
         call.call_id && call_id ? String(call.call_id) === String(call_id) : String(call.chat_id) === String(chat_id)
       const { waiting, call } = view()
+      actions.forget(Number(chat_id))
       if (waiting && isIt(waiting)) return setWaitingCall(null)
       if (call?.status !== "ringing-in") return
       if (isIt(call)) teardown("ring-ended")
@@ -668,7 +677,9 @@ export function createCallEngine(app: AppStore) {
 
   function stop() {
     setWaitingCall(null)
-    if (talk) hangup()
+    // Other devices ring on.
+    if (view().call?.status === "ringing-in") teardown("hangup")
+    else if (talk) hangup()
     for (const end of stops.splice(0)) end()
     window.removeEventListener("online", onNetwork)
     network?.removeEventListener("change", onNetwork)

@@ -22,7 +22,7 @@ const CONNECT_MS = 15_000
 export interface PeerLinkHost {
   isCaller: boolean
   diag: CallDiag
-  emit(event: "call:ice" | "call:sdp", data: object): void
+  emit(event: "call:ice" | "call:sdp" | "call:accept", data: object): void
   fetchServers(): Promise<IceServer[] | undefined>
   onStream(stream: MediaStream): void
   onConnected(emoji: string[] | null): void
@@ -65,6 +65,7 @@ export function createPeerLink(host: PeerLinkHost) {
   const pending: Candidate[] = []
   let restarts = 0
   let restartedAt = 0
+  let isRestarting = false
   let isClosed = false
 
   /** Past its end, or replaced. */
@@ -102,7 +103,7 @@ export function createPeerLink(host: PeerLinkHost) {
     // A track or a direction is new. The first offer is made by whoever calls.
     one.onnegotiationneeded = () => {
       if (!isOld(one) && one.remoteDescription && one.signalingState === "stable") {
-        void offer(one, {}, 1500).catch(report("renegotiate"))
+        void offer(one, 1500).catch(report("renegotiate"))
       }
     }
     one.onicecandidateerror = (event) => diag.iceError(event)
@@ -157,7 +158,12 @@ export function createPeerLink(host: PeerLinkHost) {
     if (!atOnce && Date.now() - restartedAt < RESTART_PAUSE_MS) return
     restartedAt = Date.now()
     raise("vm:net-kick", {})
-    if (!isCaller) return host.emit("call:sdp", { restart: true })
+    if (!isCaller) {
+      // The answer may have been lost on its way.
+      if (!diag.connected) host.emit("call:accept", { answer: one.localDescription })
+      return host.emit("call:sdp", { restart: true })
+    }
+    isRestarting = true
     try {
       if (one.signalingState === "have-local-offer") await one.setLocalDescription({ type: "rollback" })
       const iceServers = await host.fetchServers()
@@ -169,14 +175,18 @@ export function createPeerLink(host: PeerLinkHost) {
           // The old ones may still do.
         }
       }
-      await offer(one, { iceRestart: true }, 2000)
+      // Should another offer be on its way, the browser asks for one more after that.
+      one.restartIce()
+      await offer(one, 2000)
     } catch (error) {
       report("ice restart")(error)
+    } finally {
+      isRestarting = false
     }
   }
 
-  async function offer(one: RTCPeerConnection, options: RTCOfferOptions, waitMs: number) {
-    const made = await one.createOffer(options)
+  async function offer(one: RTCPeerConnection, waitMs: number) {
+    const made = await one.createOffer()
     // Theirs came meanwhile. When it is answered, the browser asks for ours again.
     if (one.signalingState !== "stable") return
     await one.setLocalDescription(made)
@@ -245,7 +255,11 @@ export function createPeerLink(host: PeerLinkHost) {
       for (const track of tracks) pc?.addTrack(track, stream)
     },
     armWatchdog,
-    restart,
+    /** The other side wants a restart. Both notice a lost network: an offer that is on its way must not be replaced. */
+    onAsked() {
+      const isSent = pc?.signalingState === "have-local-offer" && Date.now() - restartedAt < RESTART_PAUSE_MS
+      if (!isRestarting && !isSent) void restart(true)
+    },
 
     async applyOffer(one: RTCPeerConnection, description: Description) {
       diag.countSdp("remote", description.sdp)

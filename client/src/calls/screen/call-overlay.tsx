@@ -96,7 +96,7 @@ export function CallOverlay(props: CallOverlayProps) {
   const showRemote = remoteStream !== null && (isVideoCall || peerVideo)
   const showLocal = isVideoCall || myVideo
   const localForced = (preCallVideo && !remoteStream) || (!isVideoCall && myVideo && !peerVideo)
-  const localIsLarge = (swapped && !isPill) || localForced
+  const localIsLarge = (swapped && showLocal && !isPill) || localForced
   const mirrored = localStream?.getVideoTracks()[0] && facingOf(localStream.getVideoTracks()[0]!) !== "environment"
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another view may have made other elements
