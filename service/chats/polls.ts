@@ -66,6 +66,7 @@ export function polls(app: Service) {
   http.post("/api/messages/:id{[0-9]+}/poll/close", ({ user, params }) => {
     const entry = openPoll(user.id, params.id)
     if (entry.message.sender_id !== user.id && !isAdmin(entry.me)) throw forbidden("Опрос завершает его автор")
+    checkBlocks(app, entry)
     entry.poll.closed = true
     return tell(entry, user.id)
   })
