@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import type { SocketEvents } from "@contract/events.ts"
 import type { Message } from "@contract/message.ts"
+import { type CallEngine, createCallEngine } from "@/calls/one/call-engine.ts"
 import { type Conversation, createConversation } from "@/conversation/engine/conversation.ts"
 import { flushOutbox, hasUnsent } from "@/conversation/engine/link.ts"
 import { letters } from "@/conversation/engine/sealed-send.ts"
@@ -67,6 +68,24 @@ const vm = {
   chat: (chatId: number): Chat | undefined => app().chats.find(({ id }) => id === chatId),
 }
 
+let engine: CallEngine | undefined
+
+/** Calls between two people; `lost` are events that this page sends in vain, once each. */
+const calls = {
+  lost: new Set<string>(),
+  get engine(): CallEngine {
+    const { emit, ...rest } = app()
+    const lossy = {
+      ...rest,
+      emit: (event: string, payload?: unknown) => calls.lost.delete(event) || emit(event, payload),
+    }
+    engine ??= createCallEngine({ ...store, getState: () => ({ ...app(), ...lossy }) })
+    return engine
+  },
+  /** What the call screen would say. */
+  status: () => calls.engine.getState().call?.status ?? "none",
+}
+
 let open: Conversation | null = null
 
 /** One open chat. */
@@ -106,12 +125,13 @@ declare global {
   var core: typeof modules
   interface Window {
     vm: typeof vm
+    calls: typeof calls
     talk: typeof talk
     /** Set before the page loads, it leaves the requests to the test: no session lives by them. */
     idle?: boolean
   }
 }
-Object.assign(window, { vm, talk, core: modules })
+Object.assign(window, { vm, calls, talk, core: modules })
 setConversationLoader(() => import("@/conversation/engine/link.ts"))
 app().on("live:loc", (event) => vm.places.push(event))
 app().on("message:new", ({ id }) => vm.heard.push(id))

@@ -1,5 +1,6 @@
 import type { IceServer } from "@contract/auth.ts"
 import type { Candidate, Description } from "@contract/calls.ts"
+import { runSerial } from "@/core/base/async.ts"
 import { callEmoji } from "@/core/base/crypto.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { hasIosCallAudio } from "@/core/native/native.ts"
@@ -63,6 +64,8 @@ export function createPeerLink(host: PeerLinkHost) {
   let pc: RTCPeerConnection | null = null
   let remote: MediaStream | null = null
   const pending: Candidate[] = []
+  /** Several may come at once after a lost connection. */
+  const onDescription = runSerial()
   let restarts = 0
   let restartedAt = 0
   let isRestarting = false
@@ -280,15 +283,19 @@ export function createPeerLink(host: PeerLinkHost) {
       const one = pc
       if (!one) return
       const isOffer = description.type === "offer"
-      if (!isOffer && one.signalingState !== "have-local-offer") return
-      // Both have offered: the caller's counts.
-      if (isOffer && one.signalingState !== "stable" && isCaller) return
-      diag.log(`sdp:${description.type}`)
-      diag.countSdp("remote", description.sdp)
-      await one.setRemoteDescription(description as RTCSessionDescriptionInit)
-      await flushPending(one)
+      const isTaken = await onDescription(async () => {
+        if (!isOffer && one.signalingState !== "have-local-offer") return false
+        // Both have offered: the caller's counts.
+        if (isOffer && one.signalingState !== "stable" && isCaller) return false
+        diag.log(`sdp:${description.type}`)
+        diag.countSdp("remote", description.sdp)
+        await one.setRemoteDescription(description as RTCSessionDescriptionInit)
+        await flushPending(one)
+        if (isOffer) await one.setLocalDescription(await one.createAnswer())
+        return true
+      })
+      if (!isTaken) return
       if (isOffer) {
-        await one.setLocalDescription(await one.createAnswer())
         await waitIceGathering(one, 2000)
         if (isOld(one)) return
         host.emit("call:sdp", { description: one.localDescription })
