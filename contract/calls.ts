@@ -1,4 +1,5 @@
 import type { IceServer } from "./auth.ts"
+import type { ServerTime } from "./common.ts"
 import type { User } from "./user.ts"
 
 export type CallKind = "audio" | "video"
@@ -80,4 +81,48 @@ export interface CallSignals {
   /** `restart`: the one who was called asks the caller to connect anew. */
   "call:sdp": { to_user_id: number; description: Description } | { to_user_id: number; restart: true }
   "call:video": { to_user_id: number; on: boolean }
+}
+
+export interface CallHistoryEntry {
+  id: number
+  peer: User
+  outgoing: boolean
+  /** As this person saw it. */
+  status: "ended" | "missed" | "declined"
+  /** Whole seconds of talk. */
+  duration: number
+  call_type: CallKind
+  at: ServerTime
+  chat_id: number
+}
+
+/** GET "/api/calls" */
+export interface CallsReply {
+  calls: CallHistoryEntry[]
+}
+
+/** Whoever has it may enter the call, up to eight people. */
+export interface CallLinkRecord {
+  token: string
+  call_type: CallKind
+  in_call?: number
+  expires_at: ServerTime
+}
+
+/** GET "/api/call-links" */
+export interface CallLinksReply {
+  links: CallLinkRecord[]
+}
+
+/** POST "/api/call-links" */
+export interface CallLinkReply {
+  link: CallLinkRecord
+}
+
+/** POST "/api/calls/requests" */
+export interface CallRequestReply {
+  allowed?: boolean
+  /** It was asked before. */
+  already?: boolean
+  request?: CallRequest
 }

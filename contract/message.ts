@@ -1,3 +1,4 @@
+import type { CallRequest } from "./calls.ts"
 import type { Sealed, ServerTime } from "./common.ts"
 import type { User } from "./user.ts"
 
@@ -93,7 +94,7 @@ export interface MessageMeta {
   invoice?: Invoice
   link_button?: { label: string; url: string }
   call?: { type: string; status: string; duration?: number }
-  call_request?: { id: number; type: string; status: string }
+  call_request?: CallRequest
   live?: { until?: ServerTime; stopped?: boolean; minutes?: number }
   gift?: GiftRecord
   escrow?: EscrowRecord

@@ -17,7 +17,7 @@ export const AuthScreen = lazyScreen(() => import("./account/auth-screen.tsx").t
 
 // The tabs.
 export const ChatsTab = lazyScreen(() => import("./social/chats-tab.tsx").then((m) => m.ChatsTab))
-export const CallsTab = missing()
+export const CallsTab = lazyScreen(() => import("./calls/screen/calls-tab.tsx").then((m) => m.CallsTab))
 export const WalletScreen = missing<{ initialP2P: string | null; initialDeal: number | null; p2pNew: number }>()
 export const ServicesHub = missing<{
   resetTick: number
@@ -75,8 +75,10 @@ export const MediaStorageSheet = lazyScreen(
   () => import("./account/settings/media-storage-sheet.tsx").then((m) => m.MediaStorageSheet),
   { overlay: true },
 )
-export const CallKitRow = missing()
-export const NoiseSuppressionRow = missing()
+export const CallKitRow = lazyScreen(() => import("./calls/screen/settings-rows.tsx").then((m) => m.CallKitRow))
+export const NoiseSuppressionRow = lazyScreen(() =>
+  import("./calls/screen/settings-rows.tsx").then((m) => m.NoiseSuppressionRow),
+)
 
 // Chats.
 export const ConversationScreen = lazyScreen(() =>
@@ -180,7 +182,10 @@ export const StaffKycReview = lazyScreen(() =>
 export const SponsoredPost = missing<{ chat: Chat }>()
 
 // Calls.
-export const CallLinksSheet = missing<Closable>()
+export const CallLinksSheet = lazyScreen(
+  () => import("./calls/screen/call-links-sheet.tsx").then((m) => m.CallLinksSheet),
+  { overlay: true },
+)
 
 // Money.
 export const PremiumPanel = missing<{ wallet: WalletState | null; onChanged: () => void }>()

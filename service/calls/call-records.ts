@@ -1,5 +1,7 @@
 import type { CallKind, CallRefusal, Candidate, Description } from "../../contract/calls.ts"
 import { type Service, shared } from "../base/service.ts"
+import { postMessage } from "../chats/chat-ops.ts"
+import { chatStore } from "../chats/chat-store.ts"
 import { isBlocked } from "../people/blocks.ts"
 import { contactsOf, privacyOf } from "../people/person-records.ts"
 
@@ -22,7 +24,12 @@ export interface CallRecord {
   answered_at?: number
   /** Whole seconds of talk. */
   duration: number
+  /** The call of several people that it became. */
+  moved_to?: number
 }
+
+const isBetween = ({ caller_id, callee_id }: CallRecord, one: number, other: number) =>
+  (caller_id === one && callee_id === other) || (caller_id === other && callee_id === one)
 
 export const callStore = shared(({ state }) => {
   const table = state.table<CallRecord>("calls")
@@ -31,16 +38,28 @@ export const callStore = shared(({ state }) => {
     table,
     /** Ringing or running, the oldest first. */
     live: () => byLife(true),
-    liveBetween: (one: number, other: number) =>
-      byLife(true).find(
-        ({ caller_id: caller, callee_id: callee }) =>
-          (caller === one && callee === other) || (caller === other && callee === one),
-      ),
+    movedBetween: (one: number, other: number) =>
+      table.filter((call) => call.moved_to !== undefined && isBetween(call, one, other)).at(-1)?.moved_to,
+    liveBetween: (one: number, other: number) => byLife(true).find((call) => isBetween(call, one, other)),
   }
 })
 
 export const otherSide = ({ caller_id, callee_id }: CallRecord, userId: number) =>
   caller_id === userId ? callee_id : caller_id
+
+/** Ends a call for good, with its line in the chat. */
+export function finishCall(app: Service, call: CallRecord, status: "ended" | "missed" | "declined") {
+  call.status = status
+  if (call.answered_at) call.duration = Math.round((app.clock.now() - call.answered_at) / 1000)
+  // Nobody needs them any more, and they tell where both were.
+  Object.assign(call, { ice: [], offer: { type: "offer" } })
+  callStore(app).table.put(call)
+  const chat = chatStore(app).chats.get(call.chat_id)
+  if (!chat) return
+  const { call_type: type, duration } = call
+  const content = type === "video" ? "Видеозвонок" : "Звонок"
+  postMessage(app, chat, call.caller_id, { type: "system", content, meta: { call: { type, status, duration } } })
+}
 
 /** Why this person may not call that one; null when they may. */
 export function refusalFor(app: Service, callerId: number, calleeId: number, kind: CallKind): CallRefusal | null {

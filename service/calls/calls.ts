@@ -4,11 +4,11 @@ import { badInput, forbidden } from "../base/failure.ts"
 import { iceServers } from "../base/ice.ts"
 import type { Service } from "../base/service.ts"
 import { type SocketCall, tabOf } from "../base/sockets.ts"
-import { enterChat, postMessage } from "../chats/chat-ops.ts"
+import { enterChat } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { sendPush } from "../people/push.ts"
-import { type CallRecord, callStore, otherSide, refusalFor } from "./call-records.ts"
+import { type CallRecord, callStore, finishCall, otherSide, refusalFor } from "./call-records.ts"
 import { createTabLine } from "./tab-line.ts"
 
 /** Both sides stop ringing by themselves after 45 s: whoever is still here then has lost the end. */
@@ -55,19 +55,6 @@ export function calls(app: Service) {
     sendPush(app, id, () => ({ data: { type: "call_end", chat_id: call.chat_id, call_id: call.id } }))
   }
 
-  function finish(call: CallRecord, status: "ended" | "missed" | "declined") {
-    call.status = status
-    if (call.answered_at) call.duration = Math.round((clock.now() - call.answered_at) / 1000)
-    // Nobody needs them any more, and they tell where both were.
-    Object.assign(call, { ice: [], offer: { type: "offer" } })
-    table.put(call)
-    const chat = chatStore(app).chats.get(call.chat_id)
-    if (!chat) return
-    const { call_type: type, duration } = call
-    const content = type === "video" ? "Видеозвонок" : "Звонок"
-    postMessage(app, chat, call.caller_id, { type: "system", content, meta: { call: { type, status, duration } } })
-  }
-
   /** Ends a call for both; `by` knows already. */
   function end(call: CallRecord, by?: number) {
     const wasRinging = call.status === "ringing"
@@ -75,7 +62,7 @@ export function calls(app: Service) {
       if (id !== by) tell(call, id, "call:hangup", { from_user: personOf(app, id, otherSide(call, id)) })
     }
     if (wasRinging) stopRinging(call, "call:hangup")
-    finish(call, wasRinging ? "missed" : "ended")
+    finishCall(app, call, wasRinging ? "missed" : "ended")
   }
 
   const inviteFor = (call: CallRecord) => ({
@@ -196,7 +183,7 @@ export function calls(app: Service) {
     tell(call, call.caller_id, answer, { from_user: personOf(app, call.caller_id, event.user.id) })
     stopRinging(call, "call:taken")
     const answered = answer === "call:rejected" && clock.now() - call.rang_at < UNANSWERED_MS
-    finish(call, answered ? "declined" : "missed")
+    finishCall(app, call, answered ? "declined" : "missed")
   }
   sockets.on("call:reject", refuse("call:rejected"))
   sockets.on("call:busy", refuse("call:busy"))

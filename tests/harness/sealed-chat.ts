@@ -2,8 +2,8 @@ import { aeadEncrypt, base64, encryptJson, newKey, sealFor } from "../../client/
 import type { ChatReply } from "../../contract/chat.ts"
 import type { Person } from "./people.ts"
 
-/** A new chat of two people, in which the first one writes without a browser. */
-export async function openSealedChat(origin: string, from: Person, to: Person) {
+/** A new chat, in which the first one writes without a browser: with one other person, or a group by its name. */
+export async function openSealedChat(origin: string, from: Person, to: Person | Person[], name?: string) {
   const post = async (path: string, body: FormData | object) => {
     const isForm = body instanceof FormData
     const headers = {
@@ -15,12 +15,16 @@ export async function openSealedChat(origin: string, from: Person, to: Person) {
     return answer.json()
   }
   const key = newKey()
-  const keys = [from, to].map(({ user, identity }) => ({
+  const others = [to].flat()
+  const keys = [from, ...others].map(({ user, identity }) => ({
     user_id: user.id,
     sealed_key: sealFor(from.identity.priv, base64.enc(identity.pub), key),
     key_version: 1,
   }))
-  const { chat } = (await post("/api/chats/direct", { user_id: to.user.id, keys })) as ChatReply
+  const ids = others.map(({ user }) => user.id)
+  const { chat } = (await (name
+    ? post("/api/chats/group", { name, member_ids: ids, keys })
+    : post("/api/chats/direct", { user_id: ids[0], keys }))) as ChatReply
   const path = `/api/chats/${chat.id}/messages`
   const sealed = (payload: object) => ({ type: "e2e", content: encryptJson(key, payload), key_version: "1" })
   return {

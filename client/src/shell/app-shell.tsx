@@ -131,7 +131,7 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
           <ListPane place={place} activeId={chat?.id ?? null} onLockConfigChanged={onLockConfigChanged} />
         </Activity>
         {onChats && (chat || split) && <ChatPane parts={parts} chat={chat} />}
-        {tab === "calls" && CallsTab && (
+        {tab === "calls" && (
           <Pane name="звонки" column>
             <CallsTab key={resets.calls} />
           </Pane>

@@ -60,7 +60,7 @@ export function CreateSheets({ step, onStep, onOpen }: Props) {
         )
       )
     case "call":
-      return CallLinksSheet && <CallLinksSheet onClose={close} />
+      return <CallLinksSheet onClose={close} />
     case "invite":
       return <MyContactSheet onClose={close} />
     default:
@@ -111,14 +111,12 @@ function Menu({ onStep, onOpenSafe }: Pick<Props, "onStep"> & { onOpenSafe: () =
           sub="Зашифрованный чат с самим собой: заметки, файлы, пароли, пересланные сообщения"
           onClick={onOpenSafe}
         />
-        {CallLinksSheet && (
-          <Row
-            icon="link"
-            title="Звонок по ссылке"
-            sub="Ссылка, по которой заходят в общий звонок — до 8 человек"
-            onClick={go("call")}
-          />
-        )}
+        <Row
+          icon="link"
+          title="Звонок по ссылке"
+          sub="Ссылка, по которой заходят в общий звонок — до 8 человек"
+          onClick={go("call")}
+        />
         <Row
           icon="share"
           title="Пригласить друга"

@@ -5,7 +5,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { Avatar, Empty, Icon, LoadError, Row, SearchField, Sheet, Spinner } from "@/core/ui/kit.ts"
 import css from "./people-picker.module.css"
 import { PhotoPicker } from "./photo-picker.tsx"
-import { useFoundPeople } from "./use-found-people.ts"
+import { useFoundPeople } from "./shared/use-found-people.ts"
 
 export interface PeoplePickerProps {
   /** The people offered when the server isn't searched. */

@@ -14,8 +14,8 @@ export function NotificationsSection() {
       <h2 className="section-h">Уведомления и звонки</h2>
       <div className="list">
         <HostRow />
-        {callKit && CallKitRow && <CallKitRow />}
-        {noiseSuppressionSupported() && NoiseSuppressionRow && <NoiseSuppressionRow />}
+        {callKit && <CallKitRow />}
+        {noiseSuppressionSupported() && <NoiseSuppressionRow />}
         <NotifyTextRow />
         <QuietHoursRow />
       </div>

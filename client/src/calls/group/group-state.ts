@@ -4,6 +4,12 @@ import type { User } from "@contract/user.ts"
 import type { CaptureState } from "../media/capture.ts"
 import type { AudioRoute } from "../media/native-audio.ts"
 
+/** Tells the server in which size somebody's picture is looked at: without that it comes too large, or not at all. */
+export interface SfuPicture {
+  attach(element: HTMLVideoElement): void
+  detach(element: HTMLVideoElement): void
+}
+
 export interface GroupCallState extends CaptureState, AudioRoute {
   status: "connecting" | "ringing-in" | "active"
   /** Below zero: no chat stands behind the call. */
@@ -28,6 +34,8 @@ export interface GroupPeer {
   reconnecting: boolean
   /** Their picture is a screen. */
   screen: boolean
+  /** In a large call: the server sends it as large as it is looked at. */
+  picture?: SfuPicture | null
 }
 
 export interface GroupCallEngineView {

@@ -1,8 +1,17 @@
 import type { IceServer } from "@contract/auth.ts"
 import type { Candidate, Description } from "@contract/calls.ts"
 import type { GroupSignal } from "@contract/group-calls.ts"
+import { runSerial } from "@/core/base/async.ts"
 import { newSendId } from "@/core/net/api.ts"
-import { createTimers, preferVp8, senderOf, sendVideo, statsOf, waitIceGathering } from "../media/call-media.ts"
+import {
+  createTimers,
+  preferVp8,
+  senderOf,
+  sendVideo,
+  statsOf,
+  waitIceGathering,
+  watchReceived,
+} from "../media/call-media.ts"
 import type { GroupPeer } from "./group-state.ts"
 
 const WATCH_MS = 8000
@@ -31,6 +40,9 @@ interface PeerLink {
   polite: boolean
   session: string
   peerSession: string | null
+  /** One offer or answer after the other: an offer sent before the last answer would be lost. */
+  inTurn: ReturnType<typeof runSerial>
+  /** An offer waits for its turn or is being made. */
   makingOffer: boolean
   /** Checks that found no connection since the last one that did. */
   attempts: number
@@ -75,6 +87,7 @@ export function createMesh(host: MeshHost) {
       polite: host.myId > id,
       session: newSendId(),
       peerSession: null,
+      inTurn: runSerial(),
       makingOffer: false,
       attempts: 0,
       restartedAt: 0,
@@ -92,13 +105,7 @@ export function createMesh(host: MeshHost) {
     pc.onnegotiationneeded = () => {
       if (!isOld(id, link) && pc.remoteDescription && stateOf(pc) === "stable") void offerLink(id, link)
     }
-    pc.ontrack = ({ track, streams: [stream = new MediaStream([track])] }) => {
-      const show = () => !isOld(id, link) && host.show(id, { stream: new MediaStream(stream.getTracks()) })
-      track.onmute = show
-      track.onunmute = show
-      stream.onremovetrack = show
-      show()
-    }
+    watchReceived(pc, (stream) => !isOld(id, link) && host.show(id, { stream }))
     pc.onconnectionstatechange = () => {
       if (isOld(id, link)) return
       link.timers.clear("disconnected")
@@ -124,25 +131,29 @@ export function createMesh(host: MeshHost) {
     return link
   }
 
-  async function offerLink(id: number, link: PeerLink, iceRestart = false): Promise<void> {
-    if (isOld(id, link) || link.makingOffer) return
-    link.makingOffer = true
+  function offerLink(id: number, link: PeerLink, iceRestart = false): Promise<void> {
     const { pc } = link
-    try {
-      preferVp8(pc)
-      const offer = await pc.createOffer({ iceRestart })
-      if (stateOf(pc) !== "stable") return
-      await pc.setLocalDescription(offer)
-      await waitIceGathering(pc, 2000)
-      // It may have given way to one of theirs.
-      if (!isOld(id, link) && stateOf(pc) === "have-local-offer") sendLocal(id, link)
-      armWatchdog(id, link)
-    } catch (error) {
-      report("offer")(error)
-      if (isBroken(error) && !isOld(id, link)) rebuildLink(id)
-    } finally {
-      link.makingOffer = false
-    }
+    link.makingOffer = true
+    return link.inTurn(async () => {
+      try {
+        if (isOld(id, link)) return
+        // The answer to it went lost with the connection.
+        if (iceRestart && stateOf(pc) === "have-local-offer") await pc.setLocalDescription({ type: "rollback" })
+        // When the last one is answered, the browser asks for this one again.
+        if (stateOf(pc) !== "stable") return
+        preferVp8(pc)
+        await pc.setLocalDescription(await pc.createOffer({ iceRestart }))
+        await waitIceGathering(pc, 2000)
+        if (isOld(id, link)) return
+        sendLocal(id, link)
+        armWatchdog(id, link)
+      } catch (error) {
+        report("offer")(error)
+        if (isBroken(error) && !isOld(id, link)) rebuildLink(id)
+      } finally {
+        link.makingOffer = false
+      }
+    })
   }
 
   const sendLocal = (id: number, { pc, session, peerSession }: PeerLink) => {
@@ -176,7 +187,6 @@ export function createMesh(host: MeshHost) {
         // The old ones may still do.
       }
     }
-    if (stateOf(pc) === "have-local-offer") await pc.setLocalDescription({ type: "rollback" }).catch(() => {})
     await offerLink(id, link, true)
   }
 
@@ -228,9 +238,13 @@ export function createMesh(host: MeshHost) {
     const before = links.get(id)
     if (before && isAnother(before.pc, sdp)) closeLink(id, { keepTile: true, keepIce: true })
     const link = ensureLink(id)
+    await link.inTurn(() => answerOffer(id, link, sdp, session))
+  }
+
+  async function answerOffer(id: number, link: PeerLink, sdp: Description, session: string) {
     const { pc } = link
-    const collides = link.makingOffer || stateOf(pc) !== "stable"
-    if (collides && !link.polite) return
+    // Both have offered: the polite side gives way.
+    if (isOld(id, link) || (stateOf(pc) !== "stable" && !link.polite)) return
     if (stateOf(pc) === "have-local-offer") await pc.setLocalDescription({ type: "rollback" })
     await pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)
     link.peerSession = session
@@ -245,12 +259,14 @@ export function createMesh(host: MeshHost) {
 
   async function takeAnswer(id: number, sdp: Description, session: string, to: string | undefined) {
     const link = links.get(id)
-    if (!link || stateOf(link.pc) !== "have-local-offer" || (to && to !== link.session)) return
-    if (isAnother(link.pc, sdp)) return rebuildLink(id, true)
-    await link.pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)
-    link.peerSession = session
-    await flushCandidates(id, link)
-    armWatchdog(id, link)
+    await link?.inTurn(async () => {
+      if (isOld(id, link) || stateOf(link.pc) !== "have-local-offer" || (to && to !== link.session)) return
+      if (isAnother(link.pc, sdp)) return rebuildLink(id, true)
+      await link.pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)
+      link.peerSession = session
+      await flushCandidates(id, link)
+      armWatchdog(id, link)
+    })
   }
 
   async function takeSignal(id: number, data: GroupSignal): Promise<void> {

@@ -247,6 +247,25 @@ export async function sendVideo(
   transceiver.direction = track || told ? "sendrecv" : "recvonly"
 }
 
+/**
+ * Tells what comes in, whenever it is something else. After two offers at once Chromium calls a track muted though its
+ * pictures arrive: only the directions tell the truth.
+ */
+export function watchReceived(pc: RTCPeerConnection, onStream: (stream: MediaStream) => void): void {
+  let known = ""
+  pc.addEventListener("signalingstatechange", () => {
+    if (pc.signalingState !== "stable") return
+    const tracks = pc
+      .getTransceivers()
+      .filter(({ currentDirection }) => currentDirection === "sendrecv" || currentDirection === "recvonly")
+      .map(({ receiver }) => receiver.track)
+    const ids = tracks.map(({ id }) => id).join()
+    if (ids === known) return
+    known = ids
+    onStream(new MediaStream(tracks))
+  })
+}
+
 /** Whether the other side takes a picture and may send one. */
 export function hasSendrecvVideo(sdp: string | undefined): boolean {
   const video = (sdp ?? "").split(/\r?\n(?=m=)/).find((section) => section.startsWith("m=video"))

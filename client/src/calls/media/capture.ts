@@ -279,7 +279,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     applySavedVoiceMask: (chosen?: MaskKind | null) =>
       onMask(async () => {
         const { kind, always } = getVoiceMaskPref()
-        const wanted = chosen ?? (always ? kind : null)
+        const wanted = chosen === undefined ? (always ? kind : null) : chosen
         if (!wanted || isOver || mask || !microphone()) return
         try {
           await putMaskOn(wanted)

@@ -14,6 +14,7 @@ import {
   sendVideo,
   statsOf,
   waitIceGathering,
+  watchReceived,
 } from "../media/call-media.ts"
 
 const MOST_RESTARTS = 3
@@ -62,10 +63,9 @@ export function createPeerLink(host: PeerLinkHost) {
   const { diag, isCaller } = host
   const timers = createTimers()
   let pc: RTCPeerConnection | null = null
-  let remote: MediaStream | null = null
   const pending: Candidate[] = []
-  /** Several may come at once after a lost connection. */
-  const onDescription = runSerial()
+  /** One offer or answer after the other: an offer sent before the last answer would be lost. */
+  const inTurn = runSerial()
   let restarts = 0
   let restartedAt = 0
   let isRestarting = false
@@ -111,16 +111,7 @@ export function createPeerLink(host: PeerLinkHost) {
     }
     one.onicecandidateerror = (event) => diag.iceError(event)
     one.oniceconnectionstatechange = () => diag.log(`ice:${one.iceConnectionState}`)
-    one.ontrack = ({ track, streams }) => {
-      if (isOld(one)) return
-      remote ??= streams[0] ?? new MediaStream()
-      if (!remote.getTracks().includes(track)) remote.addTrack(track)
-      // The screen draws anew only what is new.
-      const tell = () => !isOld(one) && host.onStream(new MediaStream(remote!.getTracks()))
-      track.onmute = tell
-      track.onunmute = tell
-      tell()
-    }
+    watchReceived(one, (stream) => !isOld(one) && host.onStream(stream))
     one.onconnectionstatechange = () => {
       if (isOld(one)) return
       const { connectionState: state } = one
@@ -168,7 +159,6 @@ export function createPeerLink(host: PeerLinkHost) {
     }
     isRestarting = true
     try {
-      if (one.signalingState === "have-local-offer") await one.setLocalDescription({ type: "rollback" })
       const iceServers = await host.fetchServers()
       if (isOld(one)) return
       if (iceServers) {
@@ -188,15 +178,17 @@ export function createPeerLink(host: PeerLinkHost) {
     }
   }
 
-  async function offer(one: RTCPeerConnection, waitMs: number) {
-    const made = await one.createOffer()
-    // Theirs came meanwhile. When it is answered, the browser asks for ours again.
-    if (one.signalingState !== "stable") return
-    await one.setLocalDescription(made)
-    await waitIceGathering(one, waitMs)
-    if (isOld(one) || stateOf(one) !== "have-local-offer") return
-    host.emit("call:sdp", { description: one.localDescription })
-  }
+  const offer = (one: RTCPeerConnection, waitMs: number) =>
+    inTurn(async () => {
+      if (isOld(one)) return
+      // The answer to it went lost with the connection.
+      if (isRestarting && stateOf(one) === "have-local-offer") await one.setLocalDescription({ type: "rollback" })
+      // When the last one is answered, the browser asks for this one again.
+      if (stateOf(one) !== "stable") return
+      await one.setLocalDescription(await one.createOffer())
+      await waitIceGathering(one, waitMs)
+      if (!isOld(one)) host.emit("call:sdp", { description: one.localDescription })
+    })
 
   async function flushPending(one: RTCPeerConnection) {
     for (const candidate of pending.splice(0))
@@ -279,29 +271,26 @@ export function createPeerLink(host: PeerLinkHost) {
       return !isOld(one)
     },
     /** An offer or answer during the call. */
-    async applyDescription(description: Description) {
-      const one = pc
-      if (!one) return
-      const isOffer = description.type === "offer"
-      const isTaken = await onDescription(async () => {
-        if (!isOffer && one.signalingState !== "have-local-offer") return false
+    applyDescription: (description: Description) =>
+      inTurn(async () => {
+        const one = pc
+        if (!one) return
+        const isOffer = description.type === "offer"
+        if (!isOffer && one.signalingState !== "have-local-offer") return
         // Both have offered: the caller's counts.
-        if (isOffer && one.signalingState !== "stable" && isCaller) return false
+        if (isOffer && one.signalingState !== "stable" && isCaller) return
         diag.log(`sdp:${description.type}`)
         diag.countSdp("remote", description.sdp)
         await one.setRemoteDescription(description as RTCSessionDescriptionInit)
         await flushPending(one)
-        if (isOffer) await one.setLocalDescription(await one.createAnswer())
-        return true
-      })
-      if (!isTaken) return
-      if (isOffer) {
-        await waitIceGathering(one, 2000)
-        if (isOld(one)) return
-        host.emit("call:sdp", { description: one.localDescription })
-      }
-      armWatchdog()
-    },
+        if (isOffer) {
+          await one.setLocalDescription(await one.createAnswer())
+          await waitIceGathering(one, 2000)
+          if (isOld(one)) return
+          host.emit("call:sdp", { description: one.localDescription })
+        }
+        armWatchdog()
+      }),
     async addCandidate(candidate: Candidate) {
       diag.count("remote", candidate)
       if (pc?.remoteDescription) await pc.addIceCandidate(candidate as RTCIceCandidateInit).catch(() => {})

@@ -3,7 +3,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
 import { useToast } from "@/core/ui/kit.ts"
-import { LEVELS } from "@/core/ui/overlays.ts"
+import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import type { AudioRoute } from "../media/native-audio.ts"
 import {
@@ -98,7 +98,8 @@ interface PopupProps {
 }
 
 function Popup({ label, onClose, children }: PopupProps) {
-  useDismiss(LEVELS.overCall, onClose)
+  const [level] = useState(() => levelAbove(LEVELS.overCall))
+  useDismiss(level, onClose)
   return (
     <>
       <button type="button" className={css.backdrop} aria-label="Закрыть" tabIndex={-1} onClick={onClose} />

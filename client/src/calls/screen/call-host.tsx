@@ -1,56 +1,150 @@
-import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
-import { useAppStore } from "@/core/session/use-app.ts"
+import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Guard } from "@/core/ui/guard.tsx"
 import { Layer, useToast } from "@/core/ui/kit.ts"
+import { createGroupEngine, type GroupCallEngine, type StartOptions } from "../group/group-engine.ts"
 import { type CallEngine, createCallEngine } from "../one/call-engine.ts"
-import type { CallLink, StartCall } from "../shared/call-link.ts"
+import type { CallMoved } from "../one/call-state.ts"
+import type { CallLink } from "../shared/call-link.ts"
+import { AddToCallSheet } from "./add-to-call-sheet.tsx"
 import css from "./call.module.css"
+import { CallDeniedSheet } from "./call-denied-sheet.tsx"
 import { CallOverlay } from "./call-overlay.tsx"
 import { CallWaitingBanner } from "./call-waiting-banner.tsx"
+import { GroupCallOverlay } from "./group-overlay.tsx"
 import { useLocked } from "./use-locked.ts"
 
-const engines = new WeakMap<AppStore, CallEngine>()
+interface Engines {
+  one: CallEngine
+  group: GroupCallEngine
+}
+
+const engines = new WeakMap<AppStore, Engines>()
 
 /** Outside the components: a screen that fails must not leave a running call without its end. */
-function engineOf(app: AppStore, link: CallLink): CallEngine {
+function enginesOf(app: AppStore, link: CallLink): Engines {
   const known = engines.get(app)
   if (known) return known
-  const engine = createCallEngine(app)
-  engines.set(app, engine)
-  for (const [event, payload] of link.takeEarly()) engine.take(event, payload)
-  return engine
+  const made = { one: createCallEngine(app), group: createGroupEngine(app) }
+  const { one, group } = made
+  engines.set(app, made)
+  // One call at a time: each engine hears of the other's.
+  const compare = () => {
+    const groupCall = group.getState().call
+    one.setBusyElsewhere(groupCall !== null && groupCall.status !== "ringing-in")
+    group.setBusyElsewhere(one.getState().call !== null)
+  }
+  one.subscribe(({ call }, old) => Boolean(call) !== Boolean(old.call) && compare())
+  group.subscribe(({ call }, old) => call?.status !== old.call?.status && compare())
+  for (const [event, payload] of link.takeEarly()) {
+    one.take(event, payload)
+    group.take(event, payload)
+  }
+  return made
 }
 
-interface Props {
-  link: CallLink
-  me: User
-}
-
-export function CallHost({ link }: Props) {
+/** Runs the call engines, draws the call screens and keeps the link up to date. */
+export function CallHost({ link, me }: { link: CallLink; me: User }) {
   const app = useAppStore()
   const toast = useToast()
-  const [one] = useState(() => engineOf(app, link))
-  const { call, localStream, remoteStream, waiting } = useStore(one)
+  const [{ one, group }] = useState(() => enginesOf(app, link))
+  const { call, localStream, remoteStream, waiting, denied, moved } = useStore(one)
+  const { call: groupCall, rooms, error, notice } = useStore(group)
+  const [adding, setAdding] = useState(false)
   const locked = useLocked()
+  const role = useApp((now) => now.chats.find(({ id }) => id === groupCall?.chat_id)?.my_role)
 
-  useEffect(() => {
-    const start: StartCall = async (chat: Chat, type) => {
+  const [actions] = useState(() => {
+    const told = async (job: Promise<unknown>) => {
       try {
-        await one.startCall(chat, type === "video" ? "video" : "audio")
-      } catch (error) {
-        tellFailure(toast, error)
+        await job
+        return true
+      } catch (failure) {
+        tellFailure(toast, failure)
+        return false
       }
     }
-    link.setState({ actions: { start, joinLink() {} } })
-  }, [link, one, toast])
+    const enterGroup = (chat: { id: number; name?: string | null }, type: "audio" | "video", options?: StartOptions) =>
+      told(group.start(chat, type, options))
+    return {
+      told,
+      enterGroup,
+      /** A call between two goes on as one of several. */
+      goOn: ({ chat_id, call_type, ...options }: CallMoved) =>
+        enterGroup({ id: chat_id, name: null }, call_type, { ...options, moved: true }),
+    }
+  })
+
   useEffect(() => {
-    link.setState({ busy: call !== null, overLock: call !== null })
-  }, [link, call])
+    const { told, enterGroup } = actions
+    const refuse = (text: string) => toast(text, "error")
+    link.setState({
+      actions: {
+        start(chat, type) {
+          const inGroup = group.getState().call
+          if (chat.type === "group") {
+            if (one.getState().call) return refuse("Сначала завершите текущий звонок")
+            if (type === "voice") void enterGroup(chat, "audio", { voice: true })
+            else void enterGroup(chat, type)
+          } else if (inGroup && inGroup.status !== "ringing-in") refuse("Сначала выйдите из группового звонка")
+          else void told(one.startCall(chat, type === "video" ? "video" : "audio"))
+        },
+        joinLink(token) {
+          const inGroup = group.getState().call
+          if (one.getState().call) refuse("Сначала завершите текущий звонок")
+          else if (inGroup && inGroup.status !== "ringing-in") refuse("Вы уже в звонке")
+          else void told(group.joinLink(token))
+        },
+      },
+    })
+  }, [link, one, group, actions, toast])
+
+  useEffect(() => {
+    const overLock = call !== null || (groupCall !== null && (groupCall.adhoc || groupCall.status !== "ringing-in"))
+    link.setState({ busy: call !== null || groupCall !== null, overLock, group: { rooms, call: groupCall } })
+  }, [link, call, groupCall, rooms])
+
+  useEffect(() => {
+    if (!moved) return
+    one.clearMoved()
+    void actions.goOn(moved)
+  }, [moved, one, actions])
+  useEffect(() => {
+    if (!error) return
+    toast(error, "error")
+    group.clearError()
+  }, [error, group, toast])
+  useEffect(() => {
+    if (!notice) return
+    toast(notice)
+    group.clearNotice()
+  }, [notice, group, toast])
+
+  const canAdd = call !== null || groupCall?.adhoc === true
+  useEffect(() => {
+    if (!canAdd) setAdding(false)
+  }, [canAdd])
+
+  const join = async () => {
+    const { call: ringing } = group.getState()
+    if (!ringing) return
+    const { chat_id, adhoc, call_type } = ringing
+    const chat = adhoc ? { id: chat_id, name: null } : app.getState().chats.find(({ id }) => id === chat_id)
+    if (!chat || !(await actions.enterGroup(chat, call_type))) group.decline()
+  }
+
+  const add = async (user: User) => {
+    const next = one.getState().call ? await one.addPerson(user) : await group.invite(user)
+    setAdding(false)
+    if (next) void actions.goOn(next)
+    toast(`Вызываем ${user.display_name || `@${user.username}`}…`)
+  }
+  const room = groupCall ? rooms[groupCall.chat_id] : undefined
+  const inside = [...(room?.participants ?? []), ...(room?.ringing ?? [])].map(({ id }) => id)
 
   return (
     <>
@@ -72,19 +166,47 @@ export function CallHost({ link }: Props) {
             onEnterPip={one.enterPip}
             onSetBlur={one.setBlur}
             onSetVoiceMask={one.setVoiceMask}
+            onAdd={() => setAdding(true)}
           />
         </Guard>
       )}
+      {groupCall && !call && (
+        <Guard subject={groupCall.status} failure={(retry) => <BrokenCall onHangup={group.leave} onRetry={retry} />}>
+          <GroupCallOverlay
+            gc={group}
+            me={me}
+            locked={locked}
+            onJoin={() => void join()}
+            onAdd={() => setAdding(true)}
+            canModerate={role === "owner" || role === "admin"}
+          />
+        </Guard>
+      )}
+      {adding && (
+        <AddToCallSheet
+          exclude={[me.id, ...(call ? [call.peer.id] : []), ...inside]}
+          onPick={add}
+          onClose={() => setAdding(false)}
+        />
+      )}
       <CallWaitingBanner
         waiting={waiting}
-        compact={call?.pip}
+        compact={call?.pip || groupCall?.pip}
         onDecline={one.declineWaiting}
-        onAnswer={one.answerWaiting}
+        onAnswer={() => {
+          const inGroup = group.getState().call
+          if (inGroup && inGroup.status !== "ringing-in") group.leave()
+          one.answerWaiting()
+        }}
       />
+      {denied && (
+        <CallDeniedSheet key={`${denied.peer.id}/${denied.call_type}`} denied={denied} onClose={one.clearDenied} />
+      )}
     </>
   )
 }
 
+/** What is left of a call whose screen can't be drawn. */
 function BrokenCall({ onHangup, onRetry }: { onHangup: () => void; onRetry: () => void }) {
   return (
     <Layer>

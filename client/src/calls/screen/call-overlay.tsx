@@ -1,9 +1,8 @@
-import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { useEffect, useLayoutEffect, useRef, useState } from "react"
 import { runtimePlatform } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { hasCallSession } from "@/core/native/native.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { trackDrag } from "@/core/ui/gestures.ts"
 import { Avatar, Icon, IconBtn, Layer, useToast } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
@@ -27,6 +26,7 @@ import {
   SpeakerButton,
   VoiceMaskPicker,
 } from "./call-controls.tsx"
+import { Frame, PillButtons } from "./call-frame.tsx"
 import { attachStream, fmtCallClock, liveVideo, markVideoReady, useSeconds, useVideoInputCount } from "./video.ts"
 
 export interface CallOverlayProps {
@@ -205,7 +205,7 @@ export function CallOverlay(props: CallOverlayProps) {
         {isFull && (
           <FullView
             {...props}
-            {...{ clock, hasVideo, isActive, offersPip, hidden }}
+            {...{ level, clock, hasVideo, isActive, offersPip, hidden }}
             videoLayout={hasVideo && (isActive || preCallVideo)}
             bothShown={showRemote && showLocal && !localForced}
             onMinimise={() => {
@@ -267,84 +267,8 @@ function NoPicture({ call, localIsLarge, ready }: { call: CallState; localIsLarg
   )
 }
 
-interface FrameProps {
-  isPill: boolean
-  pip?: boolean
-  level: number
-  onRestore: () => void
-  children: ReactNode
-}
-
-/** One element for all views: the sound in it must not begin anew. */
-export function Frame({ isPill, pip, level, onRestore, children }: FrameProps) {
-  const [place, setPlace] = useState<{ left: number; top: number } | null>(null)
-  const drop = useRef(() => {})
-  useEffect(() => () => drop.current(), [])
-  const onPointerDown = (press: PointerEvent<HTMLElement>) => {
-    const box = press.currentTarget.getBoundingClientRect()
-    const clamp = (value: number, room: number) => Math.max(4, Math.min(room - 4, value))
-    drop.current = trackDrag(press, {
-      slop: 3,
-      onMove: ({ dx, dy }) =>
-        setPlace({
-          left: clamp(box.left + dx, innerWidth - box.width),
-          top: clamp(box.top + dy, innerHeight - box.height),
-        }),
-    })
-  }
-  if (!isPill) {
-    return (
-      <div className={cls("call-overlay", css.overlay, pip && css.pip)} style={{ zIndex: level }}>
-        {children}
-      </div>
-    )
-  }
-  return (
-    <div className={cls("call-mini", css.pill)} style={{ zIndex: level, ...(place && { ...place, right: "auto" }) }}>
-      {children}
-      <button
-        type="button"
-        className={css.restore}
-        aria-label="Вернуться к звонку"
-        onPointerDown={onPointerDown}
-        onClick={onRestore}
-      />
-    </div>
-  )
-}
-
-interface PillButtonsProps {
-  muted: boolean
-  hangUp?: string
-  onToggleMute: () => void
-  onHangup: () => void
-}
-
-export function PillButtons({ muted, hangUp = "Завершить", onToggleMute, onHangup }: PillButtonsProps) {
-  return (
-    <>
-      <IconBtn
-        name={muted ? "micOff" : "mic"}
-        title="Микрофон"
-        aria-pressed={muted}
-        className={cls(css.pillButton, muted && css.off)}
-        size={20}
-        onClick={onToggleMute}
-      />
-      <button
-        type="button"
-        className={cls(css.pillButton, css.hang)}
-        aria-label={hangUp}
-        title={hangUp}
-        onClick={onHangup}
-      >
-        <Icon name="phone" size={20} style={HANG_UP.iconStyle} />
-      </button>
-    </>
-  )
-}
-
 interface FullProps extends CallOverlayProps {
+  level: number
   clock: string
   hasVideo: boolean
   isActive: boolean
@@ -357,7 +281,8 @@ interface FullProps extends CallOverlayProps {
 }
 
 function FullView(props: FullProps) {
-  const { call, localStream, locked, clock, hasVideo, isActive, videoLayout, bothShown, hidden, onMinimise } = props
+  const { call, level, localStream, locked, clock, hasVideo, isActive, videoLayout, bothShown, hidden, onMinimise } =
+    props
   const { onAccept, onReject, onHangup, onToggleMute, onToggleCam, onSwitchCamera, onSetVoiceMask, onSetBlur } = props
   const { status, call_type, myVideo = false, camOff, muted, emoji, weak, weakLong, reconnecting, screen } = call
   const toast = useToast()
@@ -373,7 +298,7 @@ function FullView(props: FullProps) {
   const [moreOpen, setMoreOpen] = useState(false)
   useModalFocus(room)
   // While it rings or connects there is nowhere to go back to.
-  useDismiss(LEVELS.call, () => isActive && !locked && onMinimise())
+  useDismiss(level, () => isActive && !locked && onMinimise())
 
   const isVideoCall = call_type === "video"
   const cameraOn = isVideoCall ? !camOff : myVideo
@@ -564,7 +489,8 @@ function FullView(props: FullProps) {
 
 function KeyCard({ emoji, onClose }: { emoji: string[]; onClose: () => void }) {
   const card = useRef<HTMLDivElement>(null)
-  useDismiss(LEVELS.overCall, onClose)
+  const [level] = useState(() => levelAbove(LEVELS.overCall))
+  useDismiss(level, onClose)
   useModalFocus(card)
   return (
     <div className={css.keyRoom}>

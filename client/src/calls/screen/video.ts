@@ -58,4 +58,4 @@ export const fmtCallClock = (seconds: number) =>
   [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, "0")).join(":")
 
 export const liveVideo = (stream: MediaStream | null | undefined): MediaStreamTrack | undefined =>
-  stream?.getVideoTracks().find((track) => track.readyState === "live" && track.enabled && !track.muted)
+  stream?.getVideoTracks().find((track) => track.readyState === "live" && track.enabled)

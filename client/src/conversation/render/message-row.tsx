@@ -12,6 +12,7 @@ import { BotButtons } from "./bot-buttons.tsx"
 import { BubbleContent, lookOf } from "./bubble-content.tsx"
 import { CommentsButton, FailedBar, MetaLine, PostChips, Quote, ReactionsRow, StoryQuote } from "./bubble-parts.tsx"
 import { CallBubble } from "./cards/call-bubble.tsx"
+import { CallRequestBubble } from "./cards/call-request-bubble.tsx"
 import { GiftCard } from "./cards/gift-card.tsx"
 import { LinkButton } from "./cards/link-button.tsx"
 import css from "./message-row.module.css"
@@ -75,6 +76,9 @@ function standsAlone({ msg, mine, myId, actions }: MessageRowProps): ReactNode {
   const { id, payload, meta } = msg
   if (payload.t !== "system" && payload.t !== "gift" && payload.t !== "escrow") return null
   if (payload.t === "gift") return <GiftCard msg={msg} gift={payload.gift} myId={myId} />
+  if (payload.t === "system" && meta.call_request) {
+    return <CallRequestBubble msg={msg} request={meta.call_request} mine={mine} onCallBack={actions.onCallBack} />
+  }
   if (payload.t === "system" && meta.call) {
     return <CallBubble msg={msg} call={meta.call} mine={mine} onCallBack={actions.onCallBack} />
   }

@@ -3,7 +3,7 @@ import css from "./segments.module.css"
 export interface SegmentsProps<K extends string | number> {
   /** What is chosen here. */
   label: string
-  choices: readonly { readonly key: K; readonly label: string }[]
+  choices: readonly { readonly key: K; readonly label: string; readonly disabled?: boolean }[]
   /** One that is not among the choices marks none. */
   value: K | undefined
   onChange: (key: K) => void
@@ -15,7 +15,13 @@ export function Segments<K extends string | number>({ label, choices, value, onC
   return (
     <fieldset className={css.segments} aria-label={label} disabled={disabled}>
       {choices.map((choice) => (
-        <button key={choice.key} type="button" aria-pressed={choice.key === value} onClick={() => onChange(choice.key)}>
+        <button
+          key={choice.key}
+          type="button"
+          aria-pressed={choice.key === value}
+          disabled={choice.disabled}
+          onClick={() => onChange(choice.key)}
+        >
           {choice.label}
         </button>
       ))}

@@ -8,6 +8,8 @@ import { api } from "@/core/net/api.ts"
 import { Chevron, Row, Segments, Toggle } from "@/core/ui/kit.ts"
 import { HiddenStoriesSheet } from "@/screens.ts"
 import { BlocklistSheet } from "./blocklist-sheet.tsx"
+import { CallPrivacySheet } from "./call-privacy-sheet.tsx"
+import { callsText } from "./call-rules.ts"
 import css from "./privacy.module.css"
 
 const SEEN_BY = [
@@ -19,7 +21,7 @@ export function PrivacySection() {
   const { data: privacy, setData: setPrivacy } = useLoad((signal) => api<PrivacyReply>("/api/privacy", { signal }), [])
   const blocks = useLoad(async (signal) => (await api<UsersReply>("/api/me/blocks", { signal })).users, [])
   const [previews, setPreviews] = useState(linkPreviewsOn)
-  const [open, setOpen] = useState<"blocks" | "stories" | null>(null)
+  const [open, setOpen] = useState<"calls" | "blocks" | "stories" | null>(null)
   const [save, busy] = useAction(async (last_seen: "all" | "nobody") => {
     const changed = await api<PrivacyReply>("/api/privacy", { method: "PATCH", body: { last_seen } })
     setPrivacy({ ...privacy, ...changed })
@@ -55,6 +57,13 @@ export function PrivacySection() {
           )}
         </Row>
         <Row
+          icon="phone"
+          title="Кто может мне звонить"
+          sub={privacy ? callsText(privacy) : "…"}
+          right={<Chevron />}
+          onClick={() => privacy && setOpen("calls")}
+        />
+        <Row
           icon="ban"
           title="Чёрный список"
           sub={blocked === undefined ? "…" : blocked > 0 ? `${blocked} — не могут писать и звонить вам` : "Никого"}
@@ -83,6 +92,9 @@ export function PrivacySection() {
           onClick={() => setOpen("stories")}
         />
       </div>
+      {open === "calls" && privacy && (
+        <CallPrivacySheet privacy={privacy} onChange={setPrivacy} onClose={() => setOpen(null)} />
+      )}
       {open === "blocks" && <BlocklistSheet blocks={blocks} onClose={() => setOpen(null)} />}
       {open === "stories" && <HiddenStoriesSheet onClose={() => setOpen(null)} />}
     </>

@@ -1,0 +1,560 @@
+import type { IceServer } from "@contract/auth.ts"
+import type { CallKind } from "@contract/calls.ts"
+import type { GroupCallEvents, GroupRoom, LinkAnswer } from "@contract/group-calls.ts"
+import type { User } from "@contract/user.ts"
+import { createStore } from "zustand/vanilla"
+import { isAndroidNative, isNative } from "@/core/base/platform.ts"
+import { listen, raise } from "@/core/base/window-events.ts"
+import type { AppStore } from "@/core/chats/app-store.ts"
+import { ringIncomingCall, stopRing } from "@/core/native/native.ts"
+import { endCallKit } from "@/core/notifications/callkit.ts"
+import { fetchChatKey } from "@/core/vault/chat-keys.ts"
+import { createTimers, fetchIceServers, getCallMedia, mediaErrorText } from "../media/call-media.ts"
+import { type Capture, type CaptureHost, createCapture } from "../media/capture.ts"
+import { prepareIosCallAudio } from "../media/ios-route.ts"
+import { createNativeActions } from "../media/native-actions.ts"
+import { createNativeAudio, hasNativeRoute } from "../media/native-audio.ts"
+import { startRingtone } from "../media/tones.ts"
+import type { MaskKind } from "../shared/voice-mask.ts"
+import type { GroupCallEngineView, GroupCallState, GroupPeer } from "./group-state.ts"
+import { createMesh, type Mesh } from "./mesh.ts"
+import { joinSfu, type SfuSession } from "./sfu.ts"
+
+const RING_MS = 45_000
+const REQUEST_MS = 8000
+const NO_ANSWER = "Нет связи с сервером — попробуйте ещё раз"
+
+export interface StartOptions {
+  voice?: boolean
+  muted?: boolean
+  camOff?: boolean
+  speaker?: boolean
+  voiceMask?: MaskKind | null
+  /** A call between two that goes on here: the app lock waits for its end. */
+  moved?: boolean
+}
+
+/** One call, from its first press to its end. After every await: is it still the one? */
+interface Talk {
+  chatId: number
+  /** The request to enter, to be sent again in full. */
+  request?: object
+  capture: Capture | null
+  servers?: IceServer[]
+  mesh: Mesh | null
+  sfu: SfuSession | null
+  /** The version of the group's key that the frames are sealed with. */
+  keyVersion?: number
+  /** Each entry replaces the connections of the one before. */
+  entry: number
+}
+
+type Answer = { ok?: boolean; error?: string }
+
+export type GroupCallEngine = ReturnType<typeof createGroupEngine>
+
+const nameOf = (user: User | undefined, nobody: string) => user?.display_name || nobody
+
+/** Calls of groups, voice rooms, and calls of several people without a group. Lives as long as the session. */
+export function createGroupEngine(app: AppStore) {
+  const { emit, request, on } = app.getState()
+  const store = createStore<GroupCallEngineView>(() => ({
+    call: null,
+    peers: {},
+    rooms: {},
+    localStream: null,
+    error: null,
+    notice: null,
+  }))
+  const timers = createTimers()
+  let talk: Talk | null = null
+  let busyElsewhere = false
+  /** The app lock was opened, or stays away, for this call. */
+  let endOwed = false
+  let stopTone = () => {}
+
+  const view = store.getState
+  const myId = () => app.getState().user.id
+  const update = (patch: Partial<GroupCallState>) =>
+    store.setState(({ call }) => (call ? { call: { ...call, ...patch } } : {}))
+  const isOn = (mine: Talk) => talk === mine
+  const setRoom = (room: GroupRoom) => store.setState(({ rooms }) => ({ rooms: { ...rooms, [room.chat_id]: room } }))
+  const chatOf = (id: number) => app.getState().chats.find((chat) => chat.id === id)
+  const tellError = (error: string) => store.setState({ error })
+  const notify = (notice: string) => store.setState({ notice })
+
+  const memberOf = (chatId: number, id: number): User =>
+    view().rooms[chatId]?.participants.find((one) => one.id === id) ??
+    chatOf(chatId)?.members?.find((one) => one.id === id) ?? { id, username: "", display_name: `Участник ${id}` }
+
+  const showPeer = (chatId: number) => (id: number, patch: Partial<GroupPeer> | null) =>
+    store.setState(({ peers }) => {
+      const { [id]: known, ...others } = peers
+      if (!patch) return { peers: others }
+      const blank = { user: memberOf(chatId, id), stream: null, screen: false, reconnecting: false }
+      return { peers: { ...peers, [id]: { ...blank, ...known, ...patch } } }
+    })
+
+  const audio = createNativeAudio({ show: update, hangup: () => leave() })
+  const actions = createNativeActions(
+    (chatId) => chatId < 0,
+    () => runNativeAction(),
+  )
+  function runNativeAction() {
+    const { call } = view()
+    const action = call?.status === "ringing-in" && actions.holds(call.chat_id)
+    if (!call || !action) return
+    actions.forget(call.chat_id)
+    if (action === "decline") return decline()
+    start({ id: call.chat_id, name: null }, call.call_type).catch((error) => tellError((error as Error).message))
+  }
+
+  // Only somebody who is meant hears a ring: a group's call shows without a sound.
+  let ringsFor: number | null = null
+  store.subscribe(({ call }, { call: old }) => {
+    if (call === old) return
+    const rings = call?.status === "ringing-in"
+    if (rings && old?.status !== "ringing-in") timers.set("ring", RING_MS, dropRing)
+    else if (!rings) timers.clear("ring")
+    const next = rings && call.adhoc ? call.chat_id : null
+    if (next !== ringsFor) {
+      ringsFor = next
+      stopTone()
+      stopTone = () => {}
+      if (next !== null && call) startRinging(call)
+    }
+    if (call?.status === "active" && old?.status !== "active") audio.settle()
+    if (call || !old || !endOwed) return
+    endOwed = false
+    if (old.adhoc) void endCallKit(old.chat_id, old.call_id)
+    raise("vm:call-ended")
+  })
+  function startRinging({ chat_id: chatId, call_type: callType, call_id: callId, from_user }: GroupCallState) {
+    endOwed = true
+    raise("vm:incoming-call", chatId)
+    if (isNative) {
+      const body = callType === "video" ? "Приглашает в видеозвонок" : "Приглашает в звонок"
+      void ringIncomingCall({ title: nameOf(from_user, "Звонок"), body, chatId, callType, callId })
+    }
+    const stopSound = isAndroidNative ? () => {} : startRingtone()
+    stopTone = () => {
+      stopSound()
+      if (isNative) void stopRing()
+    }
+    // After the record is there for everybody who hears of it.
+    queueMicrotask(runNativeAction)
+  }
+  function dropRing() {
+    if (view().call?.status === "ringing-in") store.setState({ call: null })
+  }
+
+  /** The host of one's own media: to the server of a large call, or to everybody. */
+  const captureHost = (mine: Talk, shown: { screen?: MediaStreamTrack } = {}): CaptureHost => ({
+    async send(kind, track) {
+      if (mine.sfu) await mine.sfu.send(kind, track)
+      else await mine.mesh?.send(kind, track)
+    },
+    get sendScreen() {
+      const { sfu } = mine
+      if (!sfu) return undefined
+      return async (track: MediaStreamTrack | null) => {
+        const { screen } = shown
+        shown.screen = track ?? undefined
+        if (track) await sfu.publishScreen(track)
+        else if (screen) await sfu.unpublishScreen(screen)
+      }
+    },
+    show(patch) {
+      if (!isOn(mine)) return
+      update(patch)
+      if (patch.screen !== undefined && !mine.sfu) mine.mesh?.tellAll({ media: { screen: patch.screen } })
+      if (patch.muted !== undefined) void mine.sfu?.mute("audio", patch.muted).catch(() => {})
+    },
+    publish: (localStream) => isOn(mine) && store.setState({ localStream }),
+  })
+
+  async function start(
+    chat: { id: number; name?: string | null },
+    wish: CallKind,
+    options: StartOptions = {},
+  ): Promise<void> {
+    const { call: before, rooms } = view()
+    if (before && before.status !== "ringing-in") throw new Error("Вы уже в звонке")
+    const room = rooms[chat.id]
+    const adhoc = chat.id < 0
+    const voice = !adhoc && Boolean(options.voice || room?.voice)
+    const call_type = voice ? "audio" : (room?.call_type ?? wish)
+    const muted = options.muted ?? voice
+    const speaker = hasNativeRoute() ? (options.speaker ?? (call_type === "video" || voice)) : undefined
+    prepareIosCallAudio()
+    const mine: Talk = { chatId: chat.id, capture: null, mesh: null, sfu: null, entry: 0 }
+    talk = mine
+    if (options.moved) endOwed = true
+    const camOff = options.camOff === true
+    const record = { chat_id: chat.id, chat_name: chat.name ?? null, adhoc, voice, call_type, muted, camOff, speaker }
+    store.setState({ call: { ...record, status: "connecting", since: Date.now() }, peers: {} })
+
+    let stream: MediaStream
+    try {
+      stream = await getCallMedia(call_type === "video")
+    } catch (error) {
+      if (!isOn(mine)) return
+      leave()
+      throw new Error(mediaErrorText(error, "Не удалось включить микрофон или камеру"))
+    }
+    if (!isOn(mine)) {
+      for (const track of stream.getTracks()) track.stop()
+      return
+    }
+    const capture = createCapture(stream, captureHost(mine), { muted, camOff })
+    mine.capture = capture
+    if (hasNativeRoute()) {
+      window.__vmCallBypass = true
+      endOwed = true
+      const title = chat.name || (adhoc ? "Звонок" : "Групповой звонок")
+      void audio.begin({ video: call_type === "video", title, speaker: options.speaker })
+    }
+    await capture.applySavedVoiceMask(options.voiceMask)
+    const servers = await fetchIceServers(app.getState().iceServers, request)
+    if (!isOn(mine)) return
+    mine.servers = servers
+    mine.request = { chat_id: chat.id, call_type, sfu: true, ...(voice && { voice }) }
+    emit("gcall:start", mine.request)
+  }
+
+  function teardown() {
+    const over = talk
+    talk = null
+    if (over) {
+      over.mesh?.close()
+      void over.sfu?.leave()
+      over.capture?.close()
+      audio.end()
+    }
+    store.setState({ localStream: null, peers: {}, call: null })
+  }
+
+  function leave() {
+    const { call } = view()
+    if (call && talk) emit("gcall:leave", { chat_id: call.chat_id })
+    teardown()
+  }
+
+  /** The call went wrong for this person alone. */
+  function giveUp(mine: Talk, error: string) {
+    if (!isOn(mine)) return
+    leave()
+    tellError(error)
+  }
+
+  function decline(reason?: "busy") {
+    const { call } = view()
+    if (call?.adhoc && call.status === "ringing-in") {
+      emit("gcall:decline", { chat_id: call.chat_id, ...(reason && { busy: true }) })
+    }
+    store.setState({ call: null })
+  }
+
+  function enterMesh(mine: Talk, capture: Capture, peers: number[]) {
+    const { chatId } = mine
+    mine.mesh?.close()
+    const mesh = createMesh({
+      myId: myId(),
+      stream: capture.stream,
+      tracks: capture.tracks,
+      isSharing: () => capture.screen() !== null,
+      servers: mine.servers,
+      fetchServers: (known) => fetchIceServers(known, request),
+      send: (to_user_id, data) => isOn(mine) && emit("gcall:signal", { chat_id: chatId, to_user_id, data }),
+      show: (id, patch) => isOn(mine) && showPeer(chatId)(id, patch),
+      isActive: () => isOn(mine) && view().call?.status === "active",
+    })
+    mine.mesh = mesh
+    // Who comes makes the offers.
+    for (const id of peers) mesh.connectLink(id, memberOf(chatId, id))
+  }
+
+  async function enterSfu(mine: Talk, capture: Capture) {
+    const { chatId } = mine
+    const entry = ++mine.entry
+    // A second connection of the same person would end the first one, and with it the call.
+    const older = mine.sfu
+    mine.sfu = null
+    await older?.leave()
+    const isCurrent = () => isOn(mine) && mine.entry === entry
+    try {
+      const chat = chatOf(chatId)
+      const chatKey = chat ? await fetchChatKey(chat).catch(() => null) : null
+      if (!isCurrent()) return
+      const sent = capture.tracks()
+      const session = await joinSfu({
+        chatId,
+        chatKey,
+        iceServers: mine.servers,
+        stream: new MediaStream(sent),
+        muted: view().call?.muted === true,
+        onPeer: (id, stream, screen, picture) =>
+          isCurrent() && showPeer(chatId)(id, { stream, screen, picture, reconnecting: false }),
+        onLeft: (id) => isCurrent() && showPeer(chatId)(id, null),
+        onDrop: () => isCurrent() && mine.sfu && giveUp(mine, "Связь с сервером звонков потеряна"),
+      })
+      if (!isCurrent()) return void session.leave()
+      mine.sfu = session
+      mine.keyVersion = chatKey?.version
+      // What was switched while it connected.
+      const now = capture.tracks()
+      for (const kind of ["audio", "video"] as const) {
+        const track = now.find((one) => one.kind === kind) ?? null
+        const was = sent.find((one) => one.kind === kind) ?? null
+        if (track !== was) await session.send(kind, track).catch(() => {})
+      }
+      await session.mute("audio", view().call?.muted === true).catch(() => {})
+    } catch (error) {
+      if (isCurrent()) giveUp(mine, (error as Error).message || "Не удалось войти в большой звонок")
+    }
+  }
+
+  /** Somebody has left the group: it has another key, and a newcomer knows only that one. */
+  const stopKeys = app.subscribe(({ chats }, old) => {
+    const mine = talk
+    if (chats === old.chats || !mine?.sfu) return
+    const chat = chatOf(mine.chatId)
+    const version = chat?.key?.key_version
+    if (!chat || version === undefined || version === mine.keyVersion) return
+    mine.keyVersion = version
+    fetchChatKey(chat)
+      .then((key) => (key && isOn(mine) ? mine.sfu?.setKey(key) : undefined))
+      .catch((error) => console.warn("[group call] key", error))
+  })
+
+  /** An event of the call that this person is in; nothing for the others. */
+  const current = (chatId: number | undefined) => {
+    const { call } = view()
+    return talk && call && call.chat_id === chatId && call.status !== "ringing-in" ? { mine: talk, call } : null
+  }
+
+  const handlers: { [K in keyof GroupCallEvents]?: (payload: GroupCallEvents[K]) => void } = {
+    "gcall:ring"(ring) {
+      const { chat_id, chat_name = null, adhoc = chat_id < 0, call_type = "audio", from_user, call_id = null } = ring
+      setRoom(ring)
+      const { call } = view()
+      if (from_user.id === myId()) return
+      if (adhoc && (busyElsewhere || (call && call.chat_id !== chat_id))) {
+        return emit("gcall:decline", { chat_id, busy: true })
+      }
+      if (call) return
+      const record = { chat_id, chat_name, adhoc, call_type, from_user, call_id, muted: false, camOff: false }
+      store.setState({ call: { ...record, status: "ringing-in" } })
+    },
+    "gcall:declined"({ chat_id, user, reason }) {
+      if (!current(chat_id)) return
+      const name = nameOf(user, "Собеседник")
+      if (reason === "busy") notify(`${name} сейчас разговаривает`)
+      else notify(reason === "timeout" ? `${name} не отвечает` : `${name} отклонил(а) приглашение`)
+    },
+    "gcall:state"(room) {
+      setRoom(room)
+      const { call, peers } = view()
+      const inside = new Set(room.participants.map(({ id }) => id))
+      if (call?.chat_id === room.chat_id && call.status === "ringing-in" && inside.has(myId())) {
+        return store.setState({ call: null })
+      }
+      const here = current(room.chat_id)
+      if (here?.call.status !== "active") return
+      const { mine } = here
+      if (mine.sfu || room.sfu) {
+        for (const id of Object.keys(peers).map(Number)) if (!inside.has(id)) showPeer(room.chat_id)(id, null)
+        return
+      }
+      for (const user of room.participants) if (user.id !== myId()) mine.mesh?.ensureLink(user.id, user)
+      for (const id of mine.mesh?.ids() ?? []) if (!inside.has(id)) mine.mesh?.closeLink(id)
+    },
+    "gcall:ended"({ chat_id, moved, reason }) {
+      if (!moved) store.setState(({ rooms }) => ({ rooms: { ...rooms, [chat_id]: undefined } }))
+      const { call } = view()
+      if (call?.chat_id !== chat_id) return
+      if (call.status === "ringing-in") return store.setState({ call: null })
+      // A group's call that is just being entered begins a new one.
+      if (call.status !== "active" && !call.adhoc) return
+      teardown()
+      if (moved) notify("Звонок продолжается на другом устройстве")
+      else if (reason === "alone") notify("Звонок завершён — все вышли")
+    },
+    "gcall:error"({ chat_id, error }) {
+      const { call } = view()
+      if (call?.status !== "connecting" || (chat_id !== undefined && chat_id !== call.chat_id)) return
+      teardown()
+      tellError(error || "Не удалось войти в звонок")
+    },
+    "gcall:joined"(room) {
+      const here = current(room.chat_id)
+      const capture = here?.mine.capture
+      if (!here || !capture) return
+      setRoom(room)
+      const { since = Date.now() } = here.call
+      update({ status: "active", since, sfu: room.sfu === true, voice: room.voice === true })
+      if (room.sfu) void enterSfu(here.mine, capture)
+      else enterMesh(here.mine, capture, room.peers)
+    },
+    "gcall:rejoined"(room) {
+      const mesh = current(room.chat_id)?.mine.mesh
+      if (!current(room.chat_id)) return
+      setRoom(room)
+      if (!mesh) return
+      for (const id of room.peers) {
+        if (mesh.has(id)) void mesh.restartLink(id, true)
+        else emit("gcall:signal", { chat_id: room.chat_id, to_user_id: id, data: { hello: true } })
+      }
+      for (const id of mesh.ids()) if (!room.peers.includes(id)) mesh.closeLink(id)
+    },
+    "gcall:rejoin-failed"({ chat_id }) {
+      const mine = current(chat_id)?.mine
+      if (!mine?.request) return
+      for (const id of mine.mesh?.ids() ?? []) mine.mesh?.closeLink(id)
+      emit("gcall:start", mine.request)
+    },
+    "gcall:peer-joined"({ chat_id, user }) {
+      const here = current(chat_id)
+      if (!here) return
+      const { mine, call } = here
+      if (mine.sfu || call.sfu) return showPeer(chat_id)(user.id, { user })
+      if (mine.mesh?.has(user.id)) mine.mesh.closeLink(user.id, { keepTile: true })
+      mine.mesh?.ensureLink(user.id, user)
+    },
+    "gcall:peer-left"({ chat_id, user_id }) {
+      const mine = current(chat_id)?.mine
+      if (!mine) return
+      mine.mesh?.closeLink(user_id)
+      showPeer(chat_id)(user_id, null)
+    },
+    "gcall:muted"({ chat_id, by }) {
+      const here = current(chat_id)
+      if (here?.call.status !== "active") return
+      here.mine.capture?.mute()
+      notify(`${nameOf(by, "Администратор")} выключил(а) вам микрофон`)
+    },
+    "gcall:signal"({ chat_id, from_user_id, data }) {
+      const here = current(chat_id)
+      if (data && here && !here.call.sfu) void here.mine.mesh?.takeSignal(from_user_id, data)
+    },
+  }
+
+  const ask = async <T extends Answer>(event: string, data: object, fallback: string): Promise<T> => {
+    const answer = await request<T>(event, data, REQUEST_MS).catch(() => ({ error: NO_ANSWER }) as T)
+    if (!answer.ok) throw new Error(answer.error || fallback)
+    return answer
+  }
+
+  async function joinLink(token: string): Promise<void> {
+    const { call } = view()
+    if (call && call.status !== "ringing-in") throw new Error("Вы уже в звонке")
+    const answer = await ask<LinkAnswer>("gcall:link", { token }, "Не удалось войти в звонок")
+    await start({ id: answer.chat_id!, name: answer.title || "Звонок по ссылке" }, answer.call_type ?? "audio")
+  }
+
+  function askForRooms() {
+    for (const { id, type } of app.getState().chats) if (type === "group") emit("gcall:state", { chat_id: id })
+  }
+  const stopRooms = app.subscribe(({ chats }, old) => {
+    if (chats.length !== old.chats.length) askForRooms()
+  })
+
+  const restartLinks = () =>
+    timers.set("network", 600, () => {
+      const mesh = view().call?.status === "active" ? talk?.mesh : null
+      for (const id of mesh?.ids() ?? []) void mesh?.restartLink(id)
+    })
+  const onPageHide = ({ persisted }: PageTransitionEvent) => void (!persisted && talk && leave())
+  window.addEventListener("online", restartLinks)
+  window.addEventListener("pagehide", onPageHide)
+  const stops = [
+    ...Object.entries(handlers).map(([event, handler]) => on(event, handler as (payload: never) => void)),
+    stopKeys,
+    stopRooms,
+    listen("vm:net-changed", ({ type }) => void (type !== "none" && restartLinks())),
+    listen("vm:socket-connect", () => {
+      const { call } = view()
+      if (talk && call?.status === "active") emit("gcall:rejoin", { chat_id: call.chat_id })
+      else if (talk?.request) emit("gcall:start", talk.request)
+      // A call may have ended while nobody heard of it: entering that one would ring everybody.
+      askForRooms()
+    }),
+    listen("vm:callkit-hangup", (chatId) => void (String(view().call?.chat_id) === String(chatId) && leave())),
+    listen("vm:call-end-push", ({ chat_id, call_id }, event) => {
+      const { call } = view()
+      if (!call?.adhoc || call.status !== "ringing-in") return
+      const isIt =
+        call.call_id && call_id ? String(call.call_id) === String(call_id) : String(call.chat_id) === String(chat_id)
+      if (isIt) store.setState({ call: null })
+      else event.preventDefault()
+    }),
+    listen("vm:session-over", () => stop()),
+    audio.stop,
+    actions.stop,
+  ]
+  askForRooms()
+  actions.readStored()
+
+  function stop() {
+    if (talk) leave()
+    store.setState({ call: null, rooms: {} })
+    for (const end of stops.splice(0)) end()
+    window.removeEventListener("online", restartLinks)
+    window.removeEventListener("pagehide", onPageHide)
+    timers.clearAll()
+  }
+
+  return Object.assign(store, {
+    start,
+    joinLink,
+    leave,
+    decline,
+    setBusyElsewhere(busy: boolean) {
+      busyElsewhere = busy
+    },
+    raiseHand(up: boolean) {
+      const { call } = view()
+      if (call?.voice && call.status === "active") emit("gcall:hand", { chat_id: call.chat_id, up })
+    },
+    async moderate(user_id: number, action: "lower" | "mute") {
+      const { call } = view()
+      if (call?.voice) await ask("gcall:mod", { chat_id: call.chat_id, user_id, action }, "Не получилось")
+    },
+    async invite({ id: user_id }: User) {
+      const { call } = view()
+      if (!call?.adhoc || call.status !== "active") throw new Error("Звонок уже завершён")
+      await ask("gcall:invite", { chat_id: call.chat_id, user_id }, "Не удалось позвать")
+    },
+    toggleMute: () => talk?.capture?.toggleMute(),
+    toggleCam(): Promise<void> | undefined {
+      const mine = talk
+      const { call } = view()
+      if (!mine?.capture || !call) return
+      if (call.screen) return Promise.reject(new Error("Сначала остановите показ экрана"))
+      if (mine.capture.camera()) {
+        mine.capture.toggleCam()
+        void mine.sfu?.mute("video", view().call?.camOff === true).catch(() => {})
+        return
+      }
+      return mine.capture.addCamera().then(() => {
+        if (!isOn(mine) || !mine.capture?.camera()) return
+        update({ call_type: "video", camOff: false })
+        void audio.setVideo(true)
+      })
+    },
+    switchCamera: async () => talk?.capture?.switchCamera(),
+    async shareScreen(on: boolean) {
+      if (view().call?.status === "active") await talk?.capture?.shareScreen(on)
+    },
+    setBlur: async (on: boolean) => talk?.capture?.setBlur(on),
+    setVoiceMask: async (kind: MaskKind | null) => talk?.capture?.setVoiceMask(kind),
+    toggleSpeaker: audio.toggleSpeaker,
+    clearError: () => store.setState({ error: null }),
+    clearNotice: () => store.setState({ notice: null }),
+    /** What came before the engine was loaded. */
+    take(event: string, payload: unknown) {
+      ;(handlers as Record<string, ((payload: unknown) => void) | undefined>)[event]?.(payload)
+    },
+    stop,
+  })
+}

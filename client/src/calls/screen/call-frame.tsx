@@ -1,0 +1,83 @@
+import { type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react"
+import { cls } from "@/core/ui/cls.ts"
+import { trackDrag } from "@/core/ui/gestures.ts"
+import { Icon, IconBtn } from "@/core/ui/kit.ts"
+import css from "./call.module.css"
+import { HANG_UP } from "./call-controls.tsx"
+
+interface FrameProps {
+  isPill: boolean
+  pip?: boolean
+  level: number
+  onRestore: () => void
+  children: ReactNode
+}
+
+/** One element for all views: the sound in it must not begin anew. */
+export function Frame({ isPill, pip, level, onRestore, children }: FrameProps) {
+  const [place, setPlace] = useState<{ left: number; top: number } | null>(null)
+  const drop = useRef(() => {})
+  useEffect(() => () => drop.current(), [])
+  const onPointerDown = (press: PointerEvent<HTMLElement>) => {
+    const box = press.currentTarget.getBoundingClientRect()
+    const clamp = (value: number, room: number) => Math.max(4, Math.min(room - 4, value))
+    drop.current = trackDrag(press, {
+      slop: 3,
+      onMove: ({ dx, dy }) =>
+        setPlace({
+          left: clamp(box.left + dx, innerWidth - box.width),
+          top: clamp(box.top + dy, innerHeight - box.height),
+        }),
+    })
+  }
+  if (!isPill) {
+    return (
+      <div className={cls("call-overlay", css.overlay, pip && css.pip)} style={{ zIndex: level }}>
+        {children}
+      </div>
+    )
+  }
+  return (
+    <div className={cls("call-mini", css.pill)} style={{ zIndex: level, ...(place && { ...place, right: "auto" }) }}>
+      {children}
+      <button
+        type="button"
+        className={css.restore}
+        aria-label="Вернуться к звонку"
+        onPointerDown={onPointerDown}
+        onClick={onRestore}
+      />
+    </div>
+  )
+}
+
+interface PillButtonsProps {
+  muted: boolean
+  hangUp?: string
+  onToggleMute: () => void
+  onHangup: () => void
+}
+
+export function PillButtons({ muted, hangUp = "Завершить", onToggleMute, onHangup }: PillButtonsProps) {
+  return (
+    <>
+      <IconBtn
+        name={muted ? "micOff" : "mic"}
+        title="Микрофон"
+        aria-pressed={muted}
+        className={cls(css.pillButton, muted && css.off)}
+        size={20}
+        onClick={onToggleMute}
+      />
+      <button
+        type="button"
+        className={cls(css.pillButton, css.hang)}
+        aria-label={hangUp}
+        title={hangUp}
+        onClick={onHangup}
+      >
+        <Icon name="phone" size={20} style={HANG_UP.iconStyle} />
+      </button>
+    </>
+  )
+}

@@ -1,0 +1,594 @@
+import type { User } from "@contract/user.ts"
+import { type ReactNode, useEffect, useRef, useState } from "react"
+import { useStore } from "zustand"
+import { isNative } from "@/core/base/platform.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { Avatar, Icon, IconBtn, Layer, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
+import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import type { GroupCallEngine } from "../group/group-engine.ts"
+import type { GroupCallState, GroupPeer } from "../group/group-state.ts"
+import { isBlurred } from "../media/blur.ts"
+import { facingOf } from "../media/call-media.ts"
+import { canShareScreen } from "../media/capture.ts"
+import { blurErrorText, canSegment } from "../shared/segmenter.ts"
+import css from "./call.module.css"
+import {
+  CallButton,
+  CallMoreMenu,
+  CallPad,
+  canPickMask,
+  HANG_UP,
+  type MenuItem,
+  SpeakerButton,
+  VoiceMaskPicker,
+} from "./call-controls.tsx"
+import { Frame, PillButtons } from "./call-frame.tsx"
+import group from "./group.module.css"
+import { joinNames } from "./join-names.ts"
+import { ParticipantTile, Voices } from "./participant-tile.tsx"
+import { fmtCallClock, liveVideo, useSeconds, useVideoInputCount } from "./video.ts"
+
+const MOST_PEOPLE = 8
+
+interface Props {
+  gc: GroupCallEngine
+  me: User
+  /** Over the app lock nothing else can be reached. */
+  locked?: boolean
+  onJoin: () => void
+  onAdd?: () => void
+  canModerate?: boolean
+}
+
+interface Tile extends Partial<GroupPeer> {
+  user: User
+}
+
+const nameOf = (user: User | undefined, nobody = "…") => user?.display_name || nobody
+
+/** Everybody else: first as the server lists them, then whoever it doesn't list yet. */
+function useTiles(gc: GroupCallEngine, me: User) {
+  const { call, peers, rooms } = useStore(gc)
+  const room = call ? rooms[call.chat_id] : undefined
+  const listed = (room?.participants ?? []).filter(({ id }) => id !== me.id)
+  const tiles: Tile[] = listed.map((user) => ({ user, ...peers[user.id] }))
+  for (const peer of Object.values(peers)) {
+    if (!listed.some(({ id }) => id === peer.user.id)) tiles.push(peer)
+  }
+  const ringing = (room?.ringing ?? []).filter(({ id }) => id !== me.id && !tiles.some(({ user }) => user.id === id))
+  return { room, tiles, ringing }
+}
+
+export function GroupCallOverlay(props: Props) {
+  const { gc, me, locked } = props
+  const { call } = useStore(gc)
+  const { room, tiles, ringing } = useTiles(gc, me)
+  const toast = useToast()
+  const [minimised, setMinimised] = useState(false)
+  const [level] = useState(() => levelAbove(LEVELS.call))
+  const clock = fmtCallClock(useSeconds(call?.since))
+  const isActive = call?.status === "active"
+  useEffect(() => {
+    if (!isActive) setMinimised(false)
+  }, [isActive])
+  const maskError = call?.maskError
+  useEffect(() => {
+    if (maskError) toast(maskError, "error")
+  }, [maskError, toast])
+  if (!call) return null
+
+  const isPill = minimised && isActive && !call.pip && !locked
+  const video = call.call_type === "video" || tiles.some(({ stream }) => liveVideo(stream))
+  const names = joinNames(tiles.map(({ user }) => user))
+  const title = call.adhoc
+    ? room?.title || names || (room?.link ? "Звонок по ссылке" : "Звонок")
+    : call.chat_name || "Групповой звонок"
+  const shared = { ...props, call, tiles, ringing, title, clock, video, isActive, hands: room?.hands ?? [] }
+
+  let content: ReactNode
+  if (call.status === "ringing-in") content = <Incoming {...shared} inside={room?.participants ?? []} />
+  else if (call.pip || isPill) content = <SmallView {...shared} pip={call.pip === true} />
+  else if (call.voice) content = <VoiceRoom {...shared} onMinimise={() => setMinimised(true)} />
+  else content = <Talk {...shared} onMinimise={() => setMinimised(true)} />
+  return (
+    <Layer>
+      <Frame isPill={isPill} pip={call.pip} level={level} onRestore={() => setMinimised(false)}>
+        {content}
+      </Frame>
+    </Layer>
+  )
+}
+
+interface ViewProps extends Props {
+  call: GroupCallState
+  tiles: Tile[]
+  ringing: User[]
+  hands: number[]
+  title: string
+  clock: string
+  video: boolean
+  isActive: boolean
+}
+
+interface RoomProps {
+  label: string
+  className?: string
+  /** Missing: there is nowhere to go back to. */
+  onBack?: () => void
+  children: ReactNode
+}
+
+function Room({ label, className, onBack, children }: RoomProps) {
+  const room = useRef<HTMLDivElement>(null)
+  useModalFocus(room)
+  // Above whatever lies below the call, a broadcast too.
+  const [level] = useState(() => levelAbove(LEVELS.call))
+  useDismiss(level, () => onBack?.())
+  return (
+    <div
+      ref={room}
+      className={cls(css.full, className)}
+      role="dialog"
+      aria-modal="true"
+      aria-label={label}
+      tabIndex={-1}
+    >
+      {children}
+    </div>
+  )
+}
+
+const Safe = () => (
+  <p className={css.safe}>
+    <Icon name="lock" size={13} /> Защищено сквозным шифрованием
+  </p>
+)
+
+function Incoming({ gc, me, call, video, inside, title, onJoin }: ViewProps & { inside: User[] }) {
+  const { adhoc, from_user: caller } = call
+  const kind = video ? "видеозвонок" : "звонок"
+  const others = inside.filter(({ id }) => id !== me.id && id !== caller?.id)
+  return (
+    <Room label={`Входящий ${kind}`}>
+      <div className={css.who}>
+        <div className={cls(css.face, css.calling)}>
+          <Avatar user={caller ?? { display_name: title }} size={168} />
+        </div>
+        <h2>{adhoc ? nameOf(caller, "Вас") : call.chat_name}</h2>
+        <Safe />
+        <p className={css.status}>
+          <Icon name="users" size={16} />{" "}
+          {adhoc ? `приглашает вас в ${kind}` : `${nameOf(caller, "Вас")} начал(а) групповой ${kind}`}
+        </p>
+        {adhoc && others.length > 0 && <p>В звонке: {joinNames(others)}</p>}
+      </div>
+      <div className={css.answer}>
+        <CallButton label="Отклонить" look="hang" icon="close" iconSize={28} onClick={() => gc.decline()} />
+        <CallButton
+          label={adhoc ? "Принять" : "Войти"}
+          title="Присоединиться"
+          look="accept"
+          icon={video ? "video" : "phone"}
+          iconSize={28}
+          onClick={onJoin}
+        />
+      </div>
+    </Room>
+  )
+}
+
+function SmallView({ gc, call, tiles, title, clock, video, pip }: ViewProps & { pip: boolean }) {
+  const seen = video ? tiles.find(({ stream }) => liveVideo(stream)) : undefined
+  const other = tiles.length === 1 ? tiles[0]!.user : undefined
+  const people = tiles.length + 1
+  const voices = <Voices streams={tiles.map((tile) => (tile === seen ? null : (tile.stream ?? null)))} />
+  const picture = seen && (
+    <ParticipantTile
+      className={pip ? group.whole : group.thumb}
+      stream={seen.stream ?? null}
+      user={seen.user}
+      picture={seen.picture}
+      label={pip ? nameOf(seen.user, "") : undefined}
+      avatarSize={28}
+      video
+    />
+  )
+  if (pip) {
+    return (
+      <>
+        {voices}
+        {picture}
+        <div className={css.pipLine}>
+          {!seen && (
+            <>
+              <Avatar user={other ?? { display_name: title }} size={56} />
+              <b>{other ? nameOf(other) : title}</b>
+            </>
+          )}
+          <span>
+            {people} · {clock}
+          </span>
+        </div>
+      </>
+    )
+  }
+  return (
+    <>
+      {voices}
+      {picture ?? <Icon name="users" size={22} />}
+      <span className={css.pillText}>
+        <b>{seen || !other ? title : nameOf(other)}</b>
+        <span>{seen ? `${people} · ${clock}` : `${people} в звонке · ${clock}`}</span>
+      </span>
+      <PillButtons muted={call.muted} hangUp="Выйти" onToggleMute={gc.toggleMute} onHangup={gc.leave} />
+    </>
+  )
+}
+
+interface FullProps extends ViewProps {
+  onMinimise: () => void
+}
+
+/** What the buttons of a call do, told where the person can read it. */
+function useControls({ gc, locked }: ViewProps) {
+  const toast = useToast()
+  const [problem, setProblem] = useState("")
+  useEffect(() => {
+    if (!problem) return
+    const timer = setTimeout(setProblem, 4000, "")
+    return () => clearTimeout(timer)
+  }, [problem])
+  const tell = (text: string) => (locked ? setProblem(text) : toast(text, "error"))
+  const [camera, cameraBusy] = useAction(async () => gc.toggleCam(), tell)
+  const [flip] = useAction(gc.switchCamera, tell)
+  const [share] = useAction(gc.shareScreen, tell)
+  const [speaker] = useAction(gc.toggleSpeaker, tell)
+  const [blur] = useAction(async (on: boolean) => {
+    try {
+      await gc.setBlur(on)
+    } catch (error) {
+      throw new Error(blurErrorText(error))
+    }
+  }, tell)
+  const [moderate] = useAction(gc.moderate, tell)
+  return { problem, camera, cameraBusy, flip, share, speaker, blur, moderate }
+}
+type Controls = ReturnType<typeof useControls>
+
+function Top({ call, locked, onMinimise, add }: FullProps & { add?: ReactNode }) {
+  return (
+    <header className={css.top}>
+      {call.status === "active" && !locked && (
+        <IconBtn
+          name="minimize"
+          title="Свернуть"
+          aria-label="Свернуть звонок"
+          className={css.round}
+          onClick={onMinimise}
+        />
+      )}
+      <span className={css.grow} />
+      {add}
+    </header>
+  )
+}
+
+function usePad(props: FullProps, controls: Controls) {
+  const { gc, call, tiles, ringing, video, isActive, locked } = props
+  const { localStream } = useStore(gc)
+  const [moreOpen, setMoreOpen] = useState(false)
+  const cameras = useVideoInputCount(video && localStream !== null, localStream)
+  const onAdd = locked ? undefined : props.onAdd
+  const canAdd = onAdd !== undefined && call.adhoc && isActive && tiles.length + 1 + ringing.length < MOST_PEOPLE
+  const masks = canPickMask(gc.setVoiceMask)
+  const camera = localStream?.getVideoTracks().find(({ readyState }) => readyState === "live")
+  const slot = video && cameras > 1 && camera ? "flip" : canAdd ? "add" : masks ? "mask" : "add"
+  const { screen, camOff, muted } = call
+
+  const items: MenuItem[] = []
+  if (canAdd && slot !== "add") {
+    items.push({ key: "add", icon: "contact", label: "Добавить в звонок", onClick: () => onAdd() })
+  }
+  if (isActive && !isNative && canShareScreen()) {
+    const label = screen ? "Остановить показ экрана" : "Показать экран"
+    items.push({ key: "screen", icon: "monitor", label, onClick: () => void controls.share(!screen) })
+  }
+  if (isActive && camera && !camOff && canSegment()) {
+    const on = isBlurred(camera)
+    items.push({
+      key: "blur",
+      icon: "blur",
+      label: on ? "Не размывать фон" : "Размыть фон",
+      onClick: () => void controls.blur(!on),
+    })
+  }
+  const maskInMenu = masks && slot !== "mask"
+  const picker = (row: boolean) => (
+    <VoiceMaskPicker value={call.voiceMask} onSet={gc.setVoiceMask} row={row} onPicked={() => setMoreOpen(false)} />
+  )
+  const cameraOff = camOff || call.call_type === "audio"
+  const pad = (
+    <CallPad
+      menu={
+        moreOpen && <CallMoreMenu items={items} extra={maskInMenu && picker(true)} onClose={() => setMoreOpen(false)} />
+      }
+    >
+      <SpeakerButton call={call} onToggle={() => void controls.speaker()} />
+      <CallButton
+        label={controls.cameraBusy ? "Камера…" : "Видео"}
+        icon={video && camOff ? "videoOff" : "video"}
+        on={(video && camOff) || controls.cameraBusy}
+        title={cameraOff ? "Включить камеру" : "Выключить камеру"}
+        disabled={!isActive || controls.cameraBusy}
+        onClick={() => void controls.camera()}
+      />
+      <CallButton
+        label="Отключить звук"
+        icon={muted ? "micOff" : "mic"}
+        on={muted}
+        title={muted ? "Включить микрофон" : "Выключить микрофон"}
+        onClick={gc.toggleMute}
+      />
+      <CallButton
+        label="Ещё"
+        icon="more"
+        on={moreOpen || (maskInMenu && Boolean(call.voiceMask))}
+        disabled={items.length === 0 && !maskInMenu}
+        onClick={() => setMoreOpen(!moreOpen)}
+      />
+      {slot === "flip" && (
+        <CallButton label="Перевернуть" icon="cameraFlip" title="Другая камера" onClick={() => void controls.flip()} />
+      )}
+      {slot === "mask" && picker(false)}
+      {slot === "add" && (
+        <CallButton label="Добавить" icon="contact" title="Добавить в звонок" disabled={!canAdd} onClick={onAdd} />
+      )}
+      <CallButton label="Выйти" look="hang" {...HANG_UP} onClick={gc.leave} />
+    </CallPad>
+  )
+  const add = canAdd && slot !== "add" && (
+    <IconBtn name="contact" title="Добавить в звонок" className={css.round} onClick={onAdd} />
+  )
+  return { pad, add, moreOpen }
+}
+
+const isMirrored = (stream: MediaStream | null) => {
+  const camera = stream?.getVideoTracks()[0]
+  return camera !== undefined && facingOf(camera) !== "environment"
+}
+
+/** Two people, or a grid of more. */
+function Talk(props: FullProps) {
+  const { gc, me, call, tiles, ringing, title, clock, video, isActive, onMinimise } = props
+  const { localStream } = useStore(gc)
+  const controls = useControls(props)
+  const { pad, add, moreOpen } = usePad(props, controls)
+  const [uiHidden, setUiHidden] = useState(false)
+  const [swapped, setSwapped] = useState(false)
+  const other = tiles.length === 1 ? tiles[0] : undefined
+  const isDuo = other !== undefined
+  useEffect(() => {
+    if (!isDuo) setSwapped(false)
+  }, [isDuo])
+  const canHide = video && isActive && !moreOpen
+  const hidden = canHide && uiHidden
+  const toggleUi = () => canHide && setUiHidden(!uiHidden)
+  const calling = ringing.length > 0 ? ` · вызов: ${joinNames(ringing)}` : ""
+  const people = tiles.length + 1
+  const top = <Top {...props} add={add} />
+
+  const mine = (more: Partial<Parameters<typeof ParticipantTile>[0]>) => (
+    <ParticipantTile
+      key="me"
+      stream={localStream}
+      user={me}
+      mirror={isMirrored(localStream)}
+      video={call.call_type === "video" && !call.camOff}
+      muted
+      {...more}
+    />
+  )
+  const theirs = (tile: Tile, more: Partial<Parameters<typeof ParticipantTile>[0]>) => (
+    <ParticipantTile
+      key={tile.user.id}
+      stream={tile.stream ?? null}
+      user={tile.user}
+      picture={tile.picture}
+      reconnecting={tile.reconnecting}
+      connecting={!tile.stream && isActive}
+      video={video}
+      {...more}
+    />
+  )
+
+  if (other) {
+    const sharing = call.screen ? "Вы показываете экран · " : other.screen ? "Показывает экран · " : ""
+    const where = call.adhoc || !call.chat_name ? "" : `${call.chat_name} · `
+    const status = !isActive
+      ? "Подключение…"
+      : other.reconnecting
+        ? "Переподключение…"
+        : other.stream
+          ? `${sharing}${where}${clock}${calling}`
+          : "Подключаем…"
+    const line = (
+      <p className={css.status} role="status">
+        {controls.problem || status}
+      </p>
+    )
+    if (!video) {
+      return (
+        <Room label={`Звонок: ${nameOf(other.user)}`} onBack={onMinimise}>
+          <Voices streams={[other.stream ?? null]} />
+          {top}
+          <div className={css.who}>
+            <div className={css.face}>
+              <Avatar user={other.user} size={168} />
+            </div>
+            <h2>{nameOf(other.user)}</h2>
+            <Safe />
+            {line}
+          </div>
+          {pad}
+        </Room>
+      )
+    }
+    const [large, small] = [cls(group.whole), group.corner]
+    return (
+      <>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons come back with the keyboard's focus too */}
+        {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
+        <div className={css.stage} onClick={toggleUi}>
+          {theirs(other, {
+            className: cls(swapped ? small : large, other.screen && group.screen),
+            avatarSize: swapped ? 44 : 150,
+            onClick: swapped ? () => setSwapped(false) : undefined,
+          })}
+          {mine({
+            className: swapped ? large : small,
+            avatarSize: swapped ? 150 : 44,
+            onClick: swapped ? undefined : () => setSwapped(true),
+          })}
+        </div>
+        <Room
+          label={`Звонок: ${nameOf(other.user)}`}
+          className={cls(css.overPicture, hidden && css.uiHidden)}
+          onBack={onMinimise}
+        >
+          {top}
+          <div className={css.who}>
+            <h2>{nameOf(other.user)}</h2>
+            {line}
+          </div>
+          {isActive && <p className={css.hint}>Нажмите на маленькое окно, чтобы поменять местами</p>}
+          <footer className={css.bottom}>{pad}</footer>
+        </Room>
+      </>
+    )
+  }
+
+  const screens = tiles.filter(({ screen }) => screen)
+  return (
+    <Room label={title} className={cls(hidden && group.bare)} onBack={onMinimise}>
+      {top}
+      <div className={group.head}>
+        <b>{title}</b>
+        <span role="status">
+          {controls.problem ||
+            (isActive
+              ? `${call.screen ? "Вы показываете экран · " : ""}${people} в звонке · ${clock}${calling}`
+              : "Подключение…")}
+        </span>
+      </div>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons come back with the keyboard's focus too */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
+      <div
+        className={cls(group.grid, screens.length > 0 && group.withScreen)}
+        data-people={Math.min(9, people)}
+        onClick={toggleUi}
+      >
+        {screens.map((tile) =>
+          theirs(tile, { className: group.screen, label: `${nameOf(tile.user)} · экран`, video: true }),
+        )}
+        {mine({ label: "Вы" })}
+        {tiles.filter(({ screen }) => !screen).map((tile) => theirs(tile, { label: nameOf(tile.user) }))}
+      </div>
+      <footer className={group.foot}>{pad}</footer>
+    </Room>
+  )
+}
+
+/** Nobody is rung; hands go up, and administrators keep order. */
+function VoiceRoom(props: FullProps) {
+  const { gc, me, call, tiles, hands, title, clock, isActive, canModerate, locked, onMinimise } = props
+  const controls = useControls(props)
+  const [chosen, setChosen] = useState<User | null>(null)
+  const people = tiles.length + 1
+  const isUp = hands.includes(me.id)
+  const handName = (id: number) => (id === me.id ? "Вы" : nameOf(tiles.find(({ user }) => user.id === id)?.user))
+  const act = (action: "lower" | "mute") => {
+    const user = chosen
+    setChosen(null)
+    if (user) void controls.moderate(user.id, action)
+  }
+  const person = (user: User, name: string, reconnecting = false) => (
+    <button
+      key={user.id}
+      type="button"
+      className={group.person}
+      disabled={!canModerate || user.id === me.id || locked}
+      onClick={() => setChosen(user)}
+    >
+      <span className={group.face}>
+        <Avatar user={user} size={64} />
+        {hands.includes(user.id) && <i className={group.hand}>✋</i>}
+        {user.id === me.id && call.muted && (
+          <i className={group.quiet}>
+            <Icon name="micOff" size={14} />
+          </i>
+        )}
+      </span>
+      <span>
+        {name}
+        {reconnecting && " · связь…"}
+      </span>
+    </button>
+  )
+  return (
+    <Room label={title} onBack={onMinimise}>
+      <Voices streams={tiles.map(({ stream }) => stream ?? null)} />
+      <Top {...props} />
+      <div className={group.head}>
+        <b>{title}</b>
+        <span role="status">
+          {controls.problem || (isActive ? `Голосовой чат · ${people} · ${clock}` : "Подключение…")}
+        </span>
+      </div>
+      {hands.length > 0 && <p className={group.hands}>✋ Подняли руку: {hands.map(handName).join(", ")}</p>}
+      <div className={group.people}>
+        {person(me, "Вы")}
+        {tiles.map(({ user, reconnecting }) => person(user, nameOf(user), reconnecting))}
+      </div>
+      {canModerate && (
+        <p className={group.note}>
+          Вы администратор: нажмите на участника, чтобы опустить ему руку или выключить микрофон
+        </p>
+      )}
+      <CallPad>
+        <SpeakerButton call={call} onToggle={() => void controls.speaker()} />
+        <CallButton
+          label={call.muted ? "Микрофон выкл." : "Микрофон"}
+          icon={call.muted ? "micOff" : "mic"}
+          on={call.muted}
+          title={call.muted ? "Включить микрофон" : "Выключить микрофон"}
+          onClick={gc.toggleMute}
+        />
+        <CallButton
+          label={isUp ? "Опустить руку" : "Поднять руку"}
+          icon="hand"
+          on={isUp}
+          title={isUp ? "Опустить руку" : "Поднять руку — администратор увидит"}
+          disabled={!isActive}
+          onClick={() => gc.raiseHand(!isUp)}
+        />
+        <CallButton label="Выйти" look="hang" {...HANG_UP} onClick={gc.leave} />
+      </CallPad>
+      <Sheet
+        open={chosen !== null}
+        className="over-call"
+        title={nameOf(chosen ?? undefined, "Участник")}
+        onClose={() => setChosen(null)}
+      >
+        <div className="list">
+          {chosen && hands.includes(chosen.id) && (
+            <Row icon="check" title="Опустить руку" onClick={() => act("lower")} />
+          )}
+          <Row icon="micOff" title="Выключить микрофон" sub="Сможет включить снова сам" onClick={() => act("mute")} />
+        </div>
+      </Sheet>
+    </Room>
+  )
+}

@@ -1,0 +1,98 @@
+import type { User } from "@contract/user.ts"
+import { useLayoutEffect, useRef, useState } from "react"
+import { cls } from "@/core/ui/cls.ts"
+import { Avatar } from "@/core/ui/kit.ts"
+import type { SfuPicture } from "../group/group-state.ts"
+import { TRANSPARENT_POSTER } from "../shared/video.ts"
+import css from "./group.module.css"
+import { attachStream, liveVideo, markVideoReady } from "./video.ts"
+
+interface Props {
+  stream: MediaStream | null
+  user: User
+  /** Of a large call: the server wants to know how large it is looked at. */
+  picture?: SfuPicture | null
+  /** One's own tile makes no sound. */
+  muted?: boolean
+  mirror?: boolean
+  label?: string
+  /** A picture may be shown. */
+  video?: boolean
+  reconnecting?: boolean
+  connecting?: boolean
+  className?: string
+  avatarSize?: number
+  onClick?: () => void
+}
+
+/** One person in a group call: their picture or face, and their voice. */
+export function ParticipantTile(props: Props) {
+  const {
+    stream,
+    user,
+    picture,
+    muted,
+    mirror,
+    label,
+    video,
+    reconnecting,
+    connecting,
+    className,
+    avatarSize = 72,
+  } = props
+  const element = useRef<HTMLVideoElement>(null)
+  const [shown, setShown] = useState<MediaStream | null>(null)
+
+  useLayoutEffect(() => {
+    const target = element.current
+    if (!target || !stream || !picture) return attachStream(target, stream)
+    // A copy: taking the picture back takes it out of the stream too, which other views show.
+    attachStream(target, new MediaStream(stream.getTracks()))
+    picture.attach(target)
+    return () => picture.detach(target)
+  }, [stream, picture])
+
+  const hasPicture = video && shown === stream && liveVideo(stream) !== undefined
+  const content = (
+    <>
+      {stream && (
+        <video
+          ref={element}
+          className={cls(css.video, mirror && css.mirrored, !hasPicture && css.unseen)}
+          poster={TRANSPARENT_POSTER}
+          muted={muted}
+          autoPlay
+          playsInline
+          {...markVideoReady(() => setShown(stream))}
+        />
+      )}
+      {!hasPicture && <Avatar user={user} size={avatarSize} />}
+      {label !== undefined && (
+        <span className={css.label}>
+          {label}
+          {connecting ? " · подключаем…" : reconnecting && " · связь…"}
+        </span>
+      )}
+    </>
+  )
+  if (!props.onClick) return <div className={cls(css.tile, className)}>{content}</div>
+  return (
+    <button type="button" className={cls(css.tile, className)} aria-label="Поменять местами" onClick={props.onClick}>
+      {content}
+    </button>
+  )
+}
+
+/** The voices of people who have no picture here. */
+export function Voices({ streams }: { streams: (MediaStream | null)[] }) {
+  return streams.map((stream) => stream && <Voice key={stream.id} stream={stream} />)
+}
+
+function Voice({ stream }: { stream: MediaStream }) {
+  const element = useRef<HTMLAudioElement>(null)
+  useLayoutEffect(() => attachStream(element.current, stream), [stream])
+  return (
+    // biome-ignore lint/a11y/useMediaCaption: a call
+    <audio ref={element} autoPlay />
+  )
+}

@@ -1,0 +1,75 @@
+import type { Page } from "playwright/test"
+import { expect, test } from "../harness/page.ts"
+import { openSealedChat } from "../harness/sealed-chat.ts"
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
+
+/** So many people are seen moving, oneself included. */
+const seesPeople = (page: Page, count: number) =>
+  page.waitForFunction((count) => {
+    const moving = [...document.querySelectorAll("video")].filter((video) => {
+      const { totalVideoFrames: frames } = video.getVideoPlaybackQuality()
+      const before = Number(video.dataset.frames ?? frames)
+      video.dataset.frames ??= String(frames)
+      return getComputedStyle(video).opacity === "1" && frames > before + 5
+    })
+    return moving.length === count
+  }, count)
+
+test("a call of two takes in a third; everybody sees everybody, also after a lost network", async ({
+  person,
+  service,
+}) => {
+  const people = [await person("Анна"), await person("Борис", "desktop"), await person("Вера")] as const
+  const [anna, boris, vera] = people.map(({ page }) => page) as [Page, Page, Page]
+  for (const other of people.slice(1)) await (await openSealedChat(service.origin, people[0], other)).say("Привет")
+  await anna.getByText("Борис").click()
+  await button(anna, "Аудиозвонок").click()
+  await button(boris, "Принять").click()
+  await button(anna, "Добавить в звонок").first().click()
+  await anna
+    .getByRole("dialog", { name: "Добавить в звонок" })
+    .locator(".row", { hasText: "Вера" })
+    .getByRole("button", { name: "Позвать" })
+    .click()
+  await button(vera, "Присоединиться").click()
+  for (const page of [anna, boris, vera]) await expect(page.getByText(/^3 в звонке/)).toBeVisible()
+  // All at once: their offers cross.
+  await Promise.all([anna, boris, vera].map((page) => button(page, "Включить камеру").click()))
+  for (const page of [anna, boris, vera]) await seesPeople(page, 3)
+
+  await service.tell("relay", { paused: true })
+  await expect(boris.getByText(/ · связь…/).first()).toBeVisible()
+  await service.tell("relay", { paused: false })
+  for (const page of [anna, boris, vera]) {
+    await expect(page.getByText(/ · связь…/)).toHaveCount(0, { timeout: 60_000 })
+    await page.evaluate(() => {
+      for (const video of document.querySelectorAll("video")) delete video.dataset.frames
+    })
+    await seesPeople(page, 3)
+  }
+  await button(anna, "Выйти").click()
+  await button(vera, "Выйти").click()
+  await expect(boris.getByText("Звонок завершён — все вышли")).toBeVisible()
+})
+
+test("a voice room rings nobody; hands go up, and an administrator keeps order", async ({ person, service }) => {
+  const people = [await person("Анна"), await person("Борис", "desktop"), await person("Вера")] as const
+  const [anna, boris, vera] = people.map(({ page }) => page) as [Page, Page, Page]
+  await (await openSealedChat(service.origin, people[0], [people[1], people[2]], "Дача")).say("Всем привет")
+  for (const page of [anna, boris, vera]) await page.getByText("Дача").first().click()
+  await button(anna, "Действия").click()
+  await anna.getByText("Голосовой чат").click()
+  await expect(anna.getByText(/Голосовой чат · 1/)).toBeVisible()
+  await boris.getByText("Войти", { exact: true }).click()
+  await vera.getByText("Войти", { exact: true }).click()
+  await expect(anna.getByText(/Голосовой чат · 3/)).toBeVisible()
+
+  await button(vera, "Поднять руку — администратор увидит").click()
+  await button(vera, "Включить микрофон").click()
+  await expect(boris.getByText("✋ Подняли руку: Вера")).toBeVisible()
+  await anna.getByRole("button", { name: "Вера" }).click()
+  await anna.getByRole("button", { name: "Выключить микрофон" }).click()
+  await expect(vera.getByText("Анна выключил(а) вам микрофон")).toBeVisible()
+  await expect(button(vera, "Включить микрофон")).toBeVisible()
+})
