@@ -81,10 +81,7 @@ test("without a connection the caller is told, and can call again", async ({ pai
 test("nobody is seen whose camera is off or whose app is away", async ({ pair }) => {
   const { anna, boris, call } = await pair()
   const isSeen = ({ page }: Person) =>
-    page.evaluate(() => {
-      const track = window.calls.engine.getState().remoteStream?.getVideoTracks()[0]
-      return track !== undefined && !track.muted
-    })
+    page.evaluate(() => window.calls.engine.getState().remoteStream?.getVideoTracks().length === 1)
   const comesToFront = (isActive: boolean) =>
     anna.page.evaluate((isActive) => dispatchEvent(new CustomEvent("app:state", { detail: { isActive } })), isActive)
   await call(anna)

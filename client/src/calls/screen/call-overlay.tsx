@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react"
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
 import { runtimePlatform } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { hasCallSession } from "@/core/native/native.ts"
@@ -99,6 +99,10 @@ export function CallOverlay(props: CallOverlayProps) {
   const localIsLarge = (swapped && showLocal && !isPill) || localForced
   const mirrored = localStream?.getVideoTracks()[0] && facingOf(localStream.getVideoTracks()[0]!) !== "environment"
 
+  // The sound has a stream of its own: a picture that comes or goes would interrupt it.
+  const voiceTrack = remoteStream?.getAudioTracks()[0]
+  const voice = useMemo(() => (voiceTrack ? new MediaStream([voiceTrack]) : null), [voiceTrack])
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: another view may have made other elements
   useLayoutEffect(() => {
     attachStream(localVideo.current, localStream)
@@ -106,9 +110,9 @@ export function CallOverlay(props: CallOverlayProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the same
   useLayoutEffect(() => {
     attachStream(remoteVideo.current, remoteStream)
-    if (IS_IOS_NATIVE) playRemoteCallAudio(remoteStream)
-    else if (remoteStream) attachStream(audio.current, remoteStream)
-  }, [remoteStream, status, isPill, hasVideo, pip])
+    if (IS_IOS_NATIVE) playRemoteCallAudio(voice)
+    else if (voice) attachStream(audio.current, voice)
+  }, [remoteStream, voice, status, isPill, hasVideo, pip])
   useEffect(() => () => playRemoteCallAudio(null), [])
 
   useEffect(() => {
