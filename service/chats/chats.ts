@@ -85,9 +85,7 @@ export function botChat(app: Service, userId: number, bot: UserRecord, service?:
   const known = chatStore(app).between(userId, bot.id)
   if (known) return known
   const people = [{ user_id: userId }, { user_id: bot.id }]
-  const chat = createChat(app, { type: "bot", name: bot.display_name, service }, people)
-  botHears(app, chat)
-  return chat
+  return createChat(app, { type: "bot", name: bot.display_name, service }, people)
 }
 
 /** The first one to make the chat gives the keys; everybody later gets the chat as it is. */
@@ -103,7 +101,11 @@ function openDirect(app: Service, { user, session, body }: Call, peerId: number)
     return reply(known, false)
   }
   const peer = reachable(app, user.id, peerId)
-  if (peer.is_bot) return reply(botChat(app, user.id, peer), true)
+  if (peer.is_bot) {
+    const chat = botChat(app, user.id, peer)
+    botHears(app, chat)
+    return reply(chat, true)
+  }
 
   const people = [...new Set([user.id, peerId])]
   const keys = keysOf(body.keys)
@@ -151,7 +153,10 @@ export function chats(app: Service) {
   })
 
   http.post("/api/chats/service/:kind", ({ user, session, params }): ChatReply => {
-    const chat = botChat(app, user.id, serviceBot(app, params.kind), params.kind === "support" ? "support" : undefined)
+    const bot = serviceBot(app, params.kind)
+    const isNew = !store.between(user.id, bot.id)
+    const chat = botChat(app, user.id, bot, params.kind === "support" ? "support" : undefined)
+    if (isNew) botHears(app, chat)
     return keepOwn(app, Object.assign(store.member(chat.id, user.id)!, { hidden: false }), session.id)
   })
 
