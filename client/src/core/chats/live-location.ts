@@ -96,8 +96,18 @@ export function subscribeLiveSharing(listener: () => void): () => void {
 /** Run by the session store while someone is signed in. */
 export function runLiveSharer(next: LiveSharer): () => void {
   sharer = next
-  const stored = readJson<{ uid?: number; shares?: Share[] }>(KEY)
-  if (stored?.uid === next.userId && Array.isArray(stored.shares)) setShares(stored.shares)
+  const takeStored = () => {
+    const stored = readJson<{ uid?: number; shares?: Share[] }>(KEY)
+    if (!stored || stored.uid === next.userId) setShares(stored?.shares ?? [])
+  }
+  takeStored()
+  // What another tab has ended must not go on here, and what it has begun goes on when it is closed.
+  const onStorage = ({ key }: StorageEvent) => {
+    if (key !== KEY) return
+    takeStored()
+    plan()
+  }
+  window.addEventListener("storage", onStorage)
   const off = listen("vm:socket-connect", () => {
     tellEnded()
     // After a restart or a break the others have been looking at an old place.
@@ -105,6 +115,7 @@ export function runLiveSharer(next: LiveSharer): () => void {
   })
   return () => {
     off()
+    window.removeEventListener("storage", onStorage)
     if (sharer !== next) return
     clearTimeout(timer)
     sharer = null

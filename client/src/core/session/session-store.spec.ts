@@ -294,11 +294,16 @@ test("a live location goes on after a restart, until it is stopped", async ({ pa
   const { anna, boris, chatId } = await pair()
   await anna.page.context().grantPermissions(["geolocation"])
   await anna.page.context().setGeolocation({ latitude: 55.5, longitude: 37.25, accuracy: 9 })
+  const tab = await openTab(anna.page)
+  await connected(tab)
   const id = await anna.page.evaluate(async (chatId) => {
     const { id, meta } = await window.vm.write(chatId, "я тут", { live: { minutes: 15 } })
     window.vm.startLiveLocation(chatId, id, meta.live!.until!)
     return id
   }, chatId)
+  // It would go on there, should this tab be closed.
+  await tab.waitForFunction((id) => window.vm.isSharingLiveHere(id), id)
+  await tab.close()
   await anna.page.reload()
   await boris.page.waitForFunction(() => window.vm.places.length > 0)
   expect(await boris.page.evaluate(() => window.vm.lastPlace())).toMatchObject({ lat: 55.5, lon: 37.25, acc: 9 })

@@ -127,7 +127,10 @@ function Pack({ pack, onChange, onClose }: PackProps) {
     })
     if (!sure) return
     await start(sticker, async () => {
-      keep((await api<StickerPackReply>(`/api/stickers/${sticker}`, { method: "DELETE" })).pack)
+      const reply = await once(sticker, (idemKey) =>
+        api<StickerPackReply>(`/api/stickers/${sticker}`, { method: "DELETE", idemKey }),
+      )
+      keep(reply.pack)
     })
   }
   const removePack = async () => {
@@ -140,7 +143,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
     })
     if (!sure) return
     await start("pack", async () => {
-      await api(path, { method: "DELETE" })
+      await once("pack", (idemKey) => api(path, { method: "DELETE", idemKey }))
       stickerStore.put(null, id)
       toast("Набор удалён", "success")
       onClose()
