@@ -6,6 +6,7 @@ import { seedStaff } from "./account/staff.ts"
 import { openRelay } from "./base/ice.ts"
 import * as base from "./base/routes.ts"
 import { createService, type Family, type ServiceOptions } from "./base/service.ts"
+import { largeCallServer } from "./calls/large-calls.ts"
 import * as calls from "./calls/routes.ts"
 import * as chats from "./chats/routes.ts"
 import * as people from "./people/routes.ts"
@@ -37,6 +38,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
   let closeRelay = async () => {}
   const close = async () => {
     app.clock.stop()
+    largeCallServer(app).close()
     const closed = servers.map((server) => new Promise((done) => server.close(done)))
     // As a crash looks from outside: a client that was told goodbye would not come back by itself.
     for (const connection of connections) connection.destroy()
@@ -47,6 +49,7 @@ export async function startService(options: ServiceOptions): Promise<RunningServ
     for (const port of options.ports) {
       const server = createAdaptorServer({ fetch: app.http.hono.fetch }) as Server
       app.sockets.attach(server)
+      largeCallServer(app).attach(server)
       server.on("connection", (connection: Socket) => {
         connections.add(connection)
         connection.once("close", () => connections.delete(connection))

@@ -11,6 +11,7 @@ import { personOf } from "../chats/chat-views.ts"
 import { sendPush } from "../people/push.ts"
 import { callStore, finishCall, otherSide, refusalFor } from "./call-records.ts"
 import { groupCalls as callsOf, type GroupCallRecord, MOST_PEOPLE, peopleIn } from "./group-records.ts"
+import { largeCallServer } from "./large-calls.ts"
 import { createTabLine } from "./tab-line.ts"
 
 const RING_MS = 45_000
@@ -118,6 +119,7 @@ export const groupCallOps = shared((app) => {
       if (!seatOf(call, userId)) return
       call.seats = call.seats.filter(({ user_id }) => user_id !== userId)
       call.hands = call.hands.filter((id) => id !== userId)
+      if (call.sfu) largeCallServer(app).remove(call.id, userId)
       tellInside(call, "gcall:peer-left", () => ({ chat_id: call.id, user_id: userId }))
       settle(call)
     },
@@ -167,7 +169,8 @@ export function groupCalls(app: Service) {
     const { chat, me } = openChat(app, user.id, id)
     if (chat.type !== "group" || !may(chat, me, "calls")) throw forbidden("Звонить в этой группе могут администраторы")
     if (known) return known
-    const call = ops.add({ id, call_type: kindOf(data.call_type), voice: data.voice === true })
+    // A group has a key for the frames; other calls go from each to each.
+    const call = ops.add({ id, call_type: kindOf(data.call_type), voice: data.voice === true, sfu: data.sfu === true })
     if (call.voice) return call
     const members = chatStore(app).membersOf(id)
     sockets.sendTo(

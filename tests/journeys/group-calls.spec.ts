@@ -9,12 +9,23 @@ const seesPeople = (page: Page, count: number) =>
   page.waitForFunction((count) => {
     const moving = [...document.querySelectorAll("video")].filter((video) => {
       const { totalVideoFrames: frames } = video.getVideoPlaybackQuality()
-      const before = Number(video.dataset.frames ?? frames)
-      video.dataset.frames ??= String(frames)
+      // A video that shows another stream counts anew.
+      const before = Math.min(frames, Number(video.dataset.frames ?? frames))
+      video.dataset.frames = String(before)
       return getComputedStyle(video).opacity === "1" && frames > before + 5
     })
     return moving.length === count
   }, count)
+
+/** The page comes to the front, or another tab covers it. */
+const look = (page: Page, seen: boolean) =>
+  page.evaluate((seen) => {
+    Object.defineProperties(document, {
+      hidden: { configurable: true, get: () => !seen },
+      visibilityState: { configurable: true, get: () => (seen ? "visible" : "hidden") },
+    })
+    document.dispatchEvent(new Event("visibilitychange"))
+  }, seen)
 
 test("a call of two takes in a third; everybody sees everybody, also after a lost network", async ({
   person,
@@ -72,4 +83,42 @@ test("a voice room rings nobody; hands go up, and an administrator keeps order",
   await anna.getByRole("button", { name: "Выключить микрофон" }).click()
   await expect(vera.getByText("Анна выключил(а) вам микрофон")).toBeVisible()
   await expect(button(vera, "Включить микрофон")).toBeVisible()
+})
+
+test("a group's video call goes through the server: a screen, another tab, and the group's next key", async ({
+  person,
+  service,
+}) => {
+  const people = [await person("Анна"), await person("Борис", "desktop"), await person("Вера")] as const
+  const [anna, boris, vera] = people.map(({ page }) => page) as [Page, Page, Page]
+  const group = await openSealedChat(service.origin, people[0], [people[1], people[2]], "Дача")
+  await group.say("Всем привет")
+  for (const page of [anna, boris, vera]) await page.getByText("Дача").first().click()
+  await button(anna, "Групповой видеозвонок").click()
+  await button(boris, "Присоединиться").click()
+  await button(vera, "Присоединиться").click()
+  for (const page of [anna, boris, vera]) await seesPeople(page, 3)
+
+  await button(boris, "Ещё").click()
+  await button(boris, "Показать экран").click()
+  await expect(vera.getByText("Борис · экран")).toBeVisible()
+  await button(boris, "Ещё").click()
+  await button(boris, "Остановить показ экрана").click()
+  await expect(vera.getByText("Борис · экран")).toHaveCount(0)
+  await seesPeople(vera, 3)
+
+  // Who looks at another tab is no picture that stands still.
+  await look(boris, false)
+  for (const page of [anna, vera]) await seesPeople(page, 2)
+  await look(boris, true)
+  for (const page of [anna, boris, vera]) await seesPeople(page, 3)
+
+  // Whoever is removed is out at once, and can't open what the others say from then on.
+  await anna.request.delete(`/api/groups/${group.id}/members/${people[1].user.id}`, {
+    headers: { Authorization: `Bearer ${people[0].tokens.access_token}` },
+  })
+  await expect(boris.getByRole("dialog")).toHaveCount(0)
+  await button(vera, "Выйти").click()
+  await vera.getByText("Присоединиться").click()
+  for (const page of [anna, vera]) await seesPeople(page, 2)
 })

@@ -31,7 +31,11 @@ interface JoinOptions {
 /** Enters a call through the server for large calls, every frame of it sealed. */
 export async function joinSfu(options: JoinOptions) {
   const { chatId, chatKey, iceServers, stream, muted, onPeer, onLeft, onDrop } = options
-  const { ExternalE2EEKeyProvider, isE2EESupported, Room, RoomEvent, Track } = await import("livekit-client")
+  const { ExternalE2EEKeyProvider, isE2EESupported, Room, RoomEvent, setLogLevel, Track } = await import(
+    "livekit-client"
+  )
+  // It would write down who is in the call.
+  setLogLevel("error")
   if (!isE2EESupported()) {
     throw new Error("Этот телефон не умеет защищённые большие звонки — обновите систему или браузер")
   }
@@ -118,8 +122,10 @@ export async function joinSfu(options: JoinOptions) {
       const known = publication(kind)
       if (!track) return mute(kind, true)
       if (!known?.track) return void (await publish(track, kind))
+      // The library switches the new track off where the old one was muted.
+      const { enabled } = track
       await known.track.replaceTrack(track, true)
-      if (kind === "video") await mute(kind, !track.enabled)
+      if (kind === "video") await mute(kind, !enabled)
     },
     mute,
     async publishScreen(track: MediaStreamTrack) {
