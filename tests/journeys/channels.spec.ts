@@ -3,6 +3,11 @@ import { expect, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 
+const loseAnswer = async (route: Route) => {
+  await route.fetch()
+  await route.abort()
+}
+
 async function post(page: Page, text: string) {
   await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
   await button(page, "Отправить").click()
@@ -14,12 +19,19 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   service,
 }) => {
   const [anna, boris] = [(await person("Анна")).page, (await person("Борис")).page]
-  await button(anna, "Новый чат").click()
-  await anna.getByRole("dialog", { name: "Создать" }).getByText("Канал", { exact: true }).click()
-  await anna.getByLabel("Название").fill("Ночные истории")
-  await anna.getByLabel("Публичная ссылка").fill("night_tales")
-  await anna.getByRole("switch", { name: "Канал 18+" }).click()
-  await button(anna, "Создать канал").click()
+  const create = async () => {
+    await button(anna, "Новый чат").click()
+    await anna.getByRole("dialog", { name: "Создать" }).getByText("Канал", { exact: true }).click()
+    await anna.getByLabel("Название").fill("Ночные истории")
+    await anna.getByLabel("Публичная ссылка").fill("night_tales")
+    await anna.getByRole("switch", { name: "Канал 18+" }).click()
+    await button(anna, "Создать канал").click()
+  }
+  await anna.route("**/api/channels", loseAnswer, { times: 1 })
+  await create()
+  await expect(anna.getByText("Нет соединения с сервером")).toBeVisible()
+  await anna.keyboard.press("Escape")
+  await create()
   await expect(anna.getByText("отправлен на проверку 18+")).toBeVisible()
   await service.tell("clock", { advance_ms: 600_000 })
 
@@ -53,17 +65,19 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   await expect(log.getByText("Самое тайное")).toHaveCount(0)
 
   // Paid, and the answer is lost: the post opens all the same, and nobody has to press again.
-  const loseAnswer = async (route: Route) => {
-    await route.fetch()
-    await route.abort()
-  }
   await boris.route("**/unlock", loseAnswer)
   await log.getByRole("button", { name: "Открыть за 2,5 USDT VLM" }).click()
   await boris.getByRole("dialog").getByRole("button", { name: "Открыть за 2,5 USDT VLM" }).click()
   await expect(log.getByText("Самое тайное")).toBeVisible()
   await log.getByRole("button", { name: "Подписка · 10 USDT VLM на 30 дней" }).click()
-  await boris.getByRole("dialog").getByRole("button", { name: "Оплатить 10 USDT VLM" }).click()
+  const pay = boris.getByRole("dialog").getByRole("button", { name: "Оплатить 10 USDT VLM" })
+  await boris.route("**/subscribe", loseAnswer, { times: 1 })
+  await pay.click()
   await expect(log.getByText("Для своих")).toBeVisible()
+  // What was paid is known by now: this is a second month.
+  await button(boris, /^Подписка до .* продлить$/).click()
+  await pay.click()
+  await expect(boris.getByText(/^Подписка до \d+ \S+$/)).toBeVisible()
 
   await log.getByRole("button", { name: "Прокомментировать" }).first().click()
   // Said, and the answer is lost: it waits in the field, and is there once after the next press.
@@ -86,7 +100,7 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
     .getByRole("button", { name: /^Ночные истории/ })
     .last()
     .click()
-  await expect(anna.getByText("Вам за 30 дней · 8,75 USDT VLM")).toBeVisible()
+  await expect(anna.getByText("Вам за 30 дней · 15,75 USDT VLM")).toBeVisible()
   await anna.getByText("Статистика и охват").click()
   await expect(anna.getByText("Последние посты")).toBeAttached()
 })

@@ -2,8 +2,8 @@ import type { Chat, ChatReply } from "@contract/chat.ts"
 import { useState } from "react"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
 import { Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "../photo-picker.tsx"
 import { useDraft } from "../use-draft.ts"
@@ -14,10 +14,12 @@ import css from "./channels.module.css"
 export const REVIEW_NOTE =
   "Перед публикацией модератор проверит владельца: попросит в чате «Модерация Vellomirk» фото паспорта и включить камеру. До проверки канал видите только вы."
 
+/** What is typed outlives the form: opened again after a lost answer, it must not make a second channel. */
+const once = oneEffect()
+
 export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => void }) {
   const categories = useCategories()
   const toast = useToast()
-  const once = useOneEffect()
   const [photo, setPhoto] = useState<File | null>(null)
   const [name, setName] = useDraft("channel_name")
   const [about, setAbout] = useDraft("channel_about")
