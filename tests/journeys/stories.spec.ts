@@ -132,3 +132,20 @@ test("an upload ends with the session that began it", async ({ person }) => {
   const { authors } = (await (await vera.page.request.get("/api/stories", { headers })).json()) as StoryFeed
   expect(authors.map(({ stories }) => stories.map(({ kind }) => kind))).toEqual([["text"]])
 })
+
+test("the words of a story that didn't get out survive the page", async ({ person }) => {
+  const { page } = await person("Анна")
+  const write = async () => {
+    await button(page, "Новая история").click()
+    await button(page, "Текст").click()
+  }
+  await write()
+  await page.getByLabel("Текст истории").fill("Писалось долго")
+  await page.route("**/api/stories", (route) => route.abort())
+  await button(page, "Опубликовать на 24 часа").click()
+  await expect(bar(page).getByText("Не загрузилась")).toBeVisible()
+  page.once("dialog", (dialog) => dialog.accept())
+  await page.reload()
+  await write()
+  await expect(page.getByLabel("Текст истории")).toHaveValue("Писалось долго")
+})

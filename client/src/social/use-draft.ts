@@ -2,9 +2,11 @@ import { useRef, useState } from "react"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useApp } from "@/core/session/use-app.ts"
 
+export const draftKey = (name: string, userId: number) => `vm_draft_${name}_of_${userId}`
+
 /** A text that outlives its field and the page, until it is emptied. The sign-out deletes every "vm_draft_…". */
 export function useDraft(name: string) {
-  const key = useApp(({ user }) => `vm_draft_${name}_of_${user.id}`)
+  const key = useApp(({ user }) => draftKey(name, user.id))
   const [text, setText] = useState(() => readKey(key) ?? "")
   const newest = useRef(text)
   /** Works on when the field has gone: what was sent from there must not come back. */

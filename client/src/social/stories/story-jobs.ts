@@ -3,6 +3,7 @@ import type { User } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
 import { compressImage } from "@/conversation/shared/pictures.ts"
 import { makeVideoThumb, reencodeVideo } from "@/conversation/shared/videos.ts"
+import { readKey, writeKey } from "@/core/base/storage.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
@@ -10,6 +11,7 @@ import { withLimit } from "@/core/net/uploads.ts"
 import { encryptPayload, newChatKey, sealKeyToMembers } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import { myIdentityPub, requireIdentity } from "@/core/vault/key-store.ts"
+import { draftKey } from "../use-draft.ts"
 import { STORY_COLORS, STORY_LIMITS, type StoryPayload } from "./story-payload.ts"
 
 /** What the composer hands over. */
@@ -157,13 +159,27 @@ export function retryStoryJob(id: number): void {
   if (job) void runStoryJob(job)
 }
 
+/** Its words wait in the composer's drafts while the page is out of sight, from where it may not come back. */
+function keepWords({ args: { me, text, caption } }: StoryJob, isKept: boolean): void {
+  for (const [name, words] of Object.entries({ story_text: text, story_caption: caption })) {
+    const key = draftKey(name, me.id)
+    const kept = readKey(key)
+    if (words && isKept && !kept) writeKey(key, words)
+    if (words && !isKept && kept === words) writeKey(key, null)
+  }
+}
+
 export function dropStoryJob(id: number): void {
-  storyJobs
-    .getState()
-    .find((job) => job.id === id)
-    ?.stop.abort()
+  const job = storyJobs.getState().find((one) => one.id === id)
+  if (!job) return
+  job.stop.abort()
+  keepWords(job, false)
   storyJobs.setState((jobs) => jobs.filter((job) => job.id !== id), true)
 }
+
+globalThis.document?.addEventListener("visibilitychange", () => {
+  for (const job of storyJobs.getState()) keepWords(job, document.visibilityState === "hidden")
+})
 
 globalThis.addEventListener?.("beforeunload", (event) => {
   if (storyJobs.getState().length > 0) event.preventDefault()
