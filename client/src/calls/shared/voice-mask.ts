@@ -224,6 +224,11 @@ export async function createVoiceMask(
       context.close().catch(() => {})
     },
   }
-  build(kind)
+  try {
+    build(kind)
+  } catch (cause) {
+    mask.close()
+    throw new Error("Маска голоса недоступна на этом устройстве", { cause })
+  }
   return mask
 }

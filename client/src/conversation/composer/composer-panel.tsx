@@ -18,7 +18,7 @@ import { AttachmentStrip } from "./attachment-strip.tsx"
 import { BotKeyboard, BotKeyboardToggle, BotMenu, useBotKeyboard } from "./bot-keyboard.tsx"
 import css from "./composer-panel.module.css"
 import { useAttachments, useComposer, useRecorder } from "./composer-state.ts"
-import { RecordButton, RecordingBar, useKeptRecording } from "./recording-bar.tsx"
+import { RecordButton, RecordingBar, useKeptRecording, VoiceMasks } from "./recording-bar.tsx"
 import { ReplyStrip } from "./reply-strip.tsx"
 import { RoundVideoRecorder } from "./round-video-recorder.tsx"
 import { ScheduledStrip } from "./scheduled-strip.tsx"
@@ -70,6 +70,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
       <TextTools />
       <TextPickBar />
       <UploadStrip />
+      <VoiceMasks />
       <form className={css.row} onSubmit={onSubmit}>
         {isBot ? (
           <>

@@ -1,5 +1,6 @@
 import { type PointerEvent, useEffect, useReducer } from "react"
 import { useStore } from "zustand"
+import { canMaskVoice, VOICE_MASKS } from "@/calls/shared/voice-mask.ts"
 import { formatDuration } from "@/core/base/format.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
@@ -8,6 +9,8 @@ import { useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import panel from "./composer-panel.module.css"
 import { useRecorder } from "./composer-state.ts"
 import css from "./recording-bar.module.css"
+
+const MASKS = [{ id: null, label: "Свой" }, ...VOICE_MASKS]
 
 /** Since that moment, in milliseconds since 1970. */
 function ElapsedClock({ from }: { from: number }) {
@@ -47,6 +50,22 @@ export function RecordingBar() {
       <span className={css.note}>не отправлено</span>
       <SendRecording onSend={recorder.sendKept} />
     </div>
+  )
+}
+
+/** What a voice note sounds like, also while it is recorded. */
+export function VoiceMasks() {
+  const { recorder } = useOpenScreen()
+  const { mask, isShown } = useRecorder(({ mask, recording, round }) => ({ mask, isShown: recording && !round }))
+  if (!isShown || !canMaskVoice()) return null
+  return (
+    <fieldset className={css.masks} aria-label="Голос">
+      {MASKS.map(({ id, label }) => (
+        <button key={label} type="button" aria-pressed={id === mask} onClick={() => void recorder.chooseVoiceMask(id)}>
+          {label}
+        </button>
+      ))}
+    </fieldset>
   )
 }
 

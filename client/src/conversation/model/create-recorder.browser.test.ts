@@ -131,3 +131,20 @@ test("a recording waits for the person when its chat is closed, or when a channe
   await vi.waitFor(() => expect(sent).toEqual(["voice-….webm", "voice-….webm"]))
   expect(recorder.kept.getState()).toEqual([])
 })
+
+test("under a mask that can't be put on, the own voice goes out only when the person says so", async () => {
+  vi.spyOn(AudioContext.prototype, "createBiquadFilter").mockImplementation(() => {
+    throw new Error("No filter")
+  })
+  const { recorder, sent, toasts, press, move, recording } = open({ type: "direct" })
+  await recorder.chooseVoiceMask("robot")
+  press()
+  move(-20, 0)
+  await vi.waitFor(() => expect(recording()).toBe("locked"))
+  expect([toasts, recorder.getState().mask]).toEqual([["Не удалось сменить голос"], null])
+  vi.setSystemTime(recorder.getState().startedAt + 900)
+  recorder.releaseRecordButton()
+  expect([recording(), sent]).toEqual(["locked", []])
+  recorder.stopVoiceNote(false)
+  await vi.waitFor(() => expect(sent).toEqual(["audio/webm 900 true"]))
+})

@@ -1,12 +1,13 @@
 import { createStore, type StoreApi } from "zustand/vanilla"
+import { type MaskKind, VOICE_MASKS } from "@/calls/shared/voice-mask.ts"
+import { readKey, writeKey } from "@/core/base/storage.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
 import type { NextAccess } from "../shared/next-access.ts"
-import type { Recording } from "../shared/record-stream.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { OpenScreen } from "./open-screen.ts"
-import { recordVoice } from "./voice-recording.ts"
+import { recordVoice, type VoiceRecording } from "./voice-recording.ts"
 
 const RECORD_HOLD_MS = 180
 /** A finger that sets off at once doesn't wait for it. */
@@ -34,6 +35,8 @@ export interface RecorderState {
   recording: "hold" | "locked" | null
   /** Milliseconds since 1970. */
   startedAt: number
+  /** What voice notes sound like; null: the own voice. */
+  mask: MaskKind | null
   /** How far the finger has drawn the button, px: to the left and up, so never above 0. */
   pull: { left: number; up: number }
   /** The recorder of round videos is open; `action` is what the held button tells it. */
@@ -65,6 +68,7 @@ export interface Recorder extends StoreApi<RecorderState> {
   loseRecordButton(): void
   startVoiceNote(mode: "hold" | "locked"): Promise<void>
   stopVoiceNote(cancel: boolean): void
+  chooseVoiceMask(kind: MaskKind | null): Promise<void>
   /** False while the release of the locking finger may still press a button. */
   isLockedSendAllowed(press: Pick<Event, "timeStamp">): boolean
   openRoundVideo(): void
@@ -77,6 +81,8 @@ export interface Recorder extends StoreApi<RecorderState> {
   start(): () => void
 }
 
+/** Apart from the calls' own choice. */
+const MASK_KEY = "vm_voice_msg"
 const REST = { left: 0, up: 0 }
 const memory = chatMemory(() => ({ kept: createStore<Recorded[]>(() => []), effect: oneEffect() }), {
   isUnsent: ({ kept }) => kept.getState().length > 0,
@@ -91,12 +97,13 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     mode: "mic",
     recording: null,
     startedAt: 0,
+    mask: VOICE_MASKS.find(({ id }) => id === readKey(MASK_KEY))?.id ?? null,
     pull: REST,
     round: null,
   }))
   const { getState: get, setState: set } = store
   let gesture: RecordGesture | null = null
-  let voice: { recording: Recording; reply: Recorded["reply"] } | null = null
+  let voice: { recording: VoiceRecording; reply: Recorded["reply"] } | null = null
   let isOpen = false
 
   const keep = (recorded: Recorded) => kept.setState((list) => [...list, recorded], true)
@@ -138,17 +145,44 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     else keep({ file, ms, reply, access })
   }
 
+  /** The own voice is recorded though a mask was wanted: it goes out only when the person says so. */
+  const holdBack = () => {
+    if (gesture && !gesture.ended) {
+      gesture.locked = true
+      end(gesture)
+    }
+    set(({ recording }) => ({ mask: null, recording: recording && "locked" }))
+    toast("Не удалось сменить голос", "error")
+  }
+
+  const chooseVoiceMask: Recorder["chooseVoiceMask"] = async (mask) => {
+    if (mask === get().mask) return
+    set({ mask })
+    writeKey(MASK_KEY, mask ?? "")
+    const mine = voice
+    try {
+      await mine?.recording.setMask(mask)
+    } catch {
+      if (voice === mine) holdBack()
+    }
+  }
+
   const startVoiceNote: Recorder["startVoiceNote"] = async (mode) => {
     if (voice) return
     const held = mode === "hold" ? gesture : null
     const isHeld = () => held === null || (gesture === held && (!held.ended || held.locked))
     try {
-      const recording = await recordVoice(() => isOpen && !voice && isHeld())
+      const recording = await recordVoice({
+        mask: get().mask,
+        onMaskLost: () => voice?.recording === recording && holdBack(),
+        isWanted: () => isOpen && !voice && isHeld(),
+      })
       if (!recording) return
       const mine = { recording, reply: composer.takeReply() }
       voice = mine
       set({ recording: held && !held.locked ? "hold" : "locked", startedAt: recording.startedAt })
       navigator.vibrate?.(15)
+      if (!recording.isMasked) holdBack()
       // The microphone was taken away.
       void recording.ended.then(() => {
         if (voice === mine) void endVoice("keep")
@@ -244,6 +278,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     },
 
     startVoiceNote,
+    chooseVoiceMask,
     stopVoiceNote: (cancel) => void endVoice(cancel ? "cancel" : "send"),
     isLockedSendAllowed: ({ timeStamp }) => !gesture || timeStamp - gesture.ts >= LOCKED_SEND_GUARD_MS,
 
