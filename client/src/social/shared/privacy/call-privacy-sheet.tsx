@@ -1,6 +1,6 @@
 import type { PrivacyReply } from "@contract/privacy.ts"
 import type { User } from "@contract/user.ts"
-import { useState } from "react"
+import { Fragment, useState } from "react"
 import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
@@ -73,7 +73,7 @@ export function CallPrivacySheet({ privacy, onChange, onClose }: Props) {
       {LISTS.map(({ mode, title }) => {
         const people = privacy[mode] ?? []
         return (
-          <section key={mode}>
+          <Fragment key={mode}>
             <h2 className="section-h">
               {title} {people.length > 0 && <span className="chip">{people.length}</span>}
             </h2>
@@ -97,7 +97,7 @@ export function CallPrivacySheet({ privacy, onChange, onClose }: Props) {
               ))}
               <Row icon="plus" title="Добавить" onClick={() => setAdding(mode)} />
             </div>
-          </section>
+          </Fragment>
         )
       })}
       <p className={css.hint}>

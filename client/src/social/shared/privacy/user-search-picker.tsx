@@ -50,7 +50,7 @@ export function UserSearchPicker({ title, onPick, onClose }: Props) {
         found.length === 0 && <p className={css.hint}>Никого не нашли</p>
       )}
       {!loading && found.length > 0 && (
-        <div className="list">
+        <div className={`list ${css.found}`}>
           {found.map((user) => (
             <Row
               key={user.id}
