@@ -28,7 +28,7 @@ test("two people see the same safety code, and what they sent each other, also a
   await boris.route("**/uploads/**", (route) => route.abort())
   await boris.getByText("Анна").click()
   await openInfo(boris, "Анна")
-  const video = sheet(boris).getByRole("button", { name: "Видео", exact: true })
+  const video = sheet(boris).getByLabel("Видео", { exact: true })
   await video.click()
   await expect(video).toHaveAttribute("title", "Нет соединения с сервером")
   await boris.unroute("**/uploads/**")
