@@ -18,6 +18,9 @@ const COMPRESS = {
   gzip: promisify(gzip),
 }
 
+/** For all services of this process: tests run many of them. */
+const compressed = new Map<string, Promise<Buffer>>()
+
 interface Found {
   path: string
   size: number
@@ -34,8 +37,6 @@ async function find(path: string): Promise<Found | null> {
 export function site({ http, options }: Service) {
   if (!options.siteDir) return
   const root = resolve(options.siteDir)
-  const compressed = new Map<string, Promise<Buffer>>()
-
   const compress = async (file: Found, encoding: "br" | "gzip"): Promise<Buffer> => {
     const ready = await readFile(`${file.path}.${encoding === "br" ? "br" : "gz"}`).catch(() => null)
     return ready ?? COMPRESS[encoding](await readFile(file.path))
