@@ -1,5 +1,6 @@
 import type { Page } from "playwright/test"
 import { expect, test } from "../harness/page.ts"
+import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 
@@ -76,4 +77,28 @@ test("a broadcast goes on for those who come late, lose the network, tip and buy
 
   await button(anna.page, "Завершить").click()
   await expect(vera.page.getByText("Трансляция завершена")).toBeVisible()
+})
+
+test("a call is taken during a broadcast, which goes on below it", async ({ person, service }) => {
+  const host = await person("Анна")
+  const friend = await person("Борис")
+  await (await openSealedChat(service.origin, host, friend)).say("Привет")
+  await (await openSealedChat(service.origin, host, [friend], "Дача")).say("Привет")
+  const [anna, boris] = [host.page, friend.page]
+  await anna.getByText("Дача").first().click()
+  await anna.getByRole("button", { name: "Действия" }).click()
+  await anna.getByText("Начать трансляцию").click()
+  await anna.getByRole("button", { name: "Начать трансляцию" }).last().click()
+  await expect(anna.getByText("LIVE")).toBeVisible()
+  await boris.getByText("Анна").first().click()
+  await boris.getByRole("button", { name: "Аудиозвонок" }).click()
+  await anna.getByRole("button", { name: "Принять" }).click()
+  const call = anna.getByRole("dialog", { name: "Звонок: Борис" })
+  await expect(call.getByText(/^\d\d:\d\d$/)).toBeVisible()
+  // "Back" makes the call small, and leaves the broadcast alone.
+  await anna.keyboard.press("Escape")
+  await expect(call).toHaveCount(0)
+  await anna.locator(".call-mini").getByRole("button", { name: "Завершить" }).click()
+  await expect(anna.locator(".call-mini")).toHaveCount(0)
+  await expect(anna.getByText("LIVE")).toBeVisible()
 })
