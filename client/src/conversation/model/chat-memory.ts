@@ -8,7 +8,10 @@ interface Options<T> {
 }
 
 /** For what outlives the screen of its chat, until the page goes. */
-export function chatMemory<T>(create: () => T, { drop, isUnsent }: Options<T> = {}): (chatId: number) => T {
+export function chatMemory<T>(
+  create: (chatId: number) => T,
+  { drop, isUnsent }: Options<T> = {},
+): (chatId: number) => T {
   const values = new Map<number, T>()
   onAccountWipe(() => {
     if (drop) for (const value of values.values()) drop(value)
@@ -20,7 +23,7 @@ export function chatMemory<T>(create: () => T, { drop, isUnsent }: Options<T> = 
     })
   }
   return (chatId) => {
-    const value = values.get(chatId) ?? create()
+    const value = values.get(chatId) ?? create(chatId)
     values.set(chatId, value)
     return value
   }

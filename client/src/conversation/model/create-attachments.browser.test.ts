@@ -113,6 +113,7 @@ test("what a channel didn't take comes back, also to the next visit, and is post
   again.attachments.submit()
   await vi.waitFor(() => expect(again.sent.map(({ name }) => name)).toEqual(["2", "3"]))
   expect(again.sent[0]!.sendId).toBe(sent[2]!.sendId)
+  expect(again.sent.map(({ access }) => access)).toEqual([{ price: "5" }, { price: "5" }])
   // Readers buy it as one album.
   const { album } = sent[0]!
   expect([...sent, ...again.sent].map((one) => [one.album, one.album_i])).toEqual(

@@ -108,6 +108,8 @@ export function createAttachments(screen: Around): Attachments {
   const { chat, flags, conversation, composer, toast, followBottom } = screen
   const { store, effect, posted } = memory(conversation.chatId)
   const { getState: get, setState: set } = store
+  // A price chosen for nothing ends with the screen.
+  if (!composer.getState().text.trim() && get().items.length === 0) composer.setState({ access: null })
 
   let makingPosters = false
   const makePosters = async () => {

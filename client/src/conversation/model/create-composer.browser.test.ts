@@ -87,6 +87,16 @@ test("a post that failed comes back whole: a second try must not go out free for
   expect([again.state().text, getDraft(5)]).toEqual(["", ""])
 })
 
+test("a price stays with the words it was chosen for, also on a new page", () => {
+  const chat = { type: "channel", adult: true, my_role: "admin" } as const
+  const { composer, close } = open(chat)
+  composer.changeComposerText("Тайна")
+  composer.setState({ access: { price: "3" } })
+  close()
+  resetAccountMemory()
+  expect(open(chat).state()).toMatchObject({ text: "Тайна", access: { price: "3" } })
+})
+
 test("what was typed since the failed post stays; the post comes back after it, also on the next visit", async () => {
   const { composer, sent, say, state, close } = open({ type: "channel", can_post: true })
   say("первый")

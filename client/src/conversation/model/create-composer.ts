@@ -14,6 +14,7 @@ import {
   currentDraft,
   dropUnsent,
   getDraft,
+  getDraftAccess,
   getUnsent,
   giveBack,
   keepUnsent,
@@ -22,12 +23,14 @@ import {
   onGivenBack,
   putUnsent,
   setDraft,
+  setDraftAccess,
   setDraftReply,
   type Unsent,
 } from "../shared/drafts.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import type { NextAccess } from "../shared/next-access.ts"
 import { previewText } from "../shared/preview-text.ts"
+import { chatMemory } from "./chat-memory.ts"
 import { createLinkPreview, type TypedLink } from "./create-link-preview.ts"
 import { applyMark, type MarkdownMark, type Marked } from "./marks.ts"
 import {
@@ -112,9 +115,17 @@ interface ComposerOptions {
   followBottom: () => void
 }
 
+/** A price outlives the screen, as text and photos do: otherwise they would go out free the next time. */
+const memory = chatMemory((chatId) => {
+  const access = getDraftAccess(chatId)
+  const store = createStore<ComposerState>(() => ({ text: "", replyTarget: null, edited: null, access }))
+  store.subscribe((now, old) => now.access !== old.access && setDraftAccess(chatId, now.access))
+  return store
+})
+
 export function createComposer({ app, chat, conversation, toast, followBottom }: ComposerOptions): Composer {
   const { chatId } = conversation
-  const store = createStore<ComposerState>(() => ({ text: "", replyTarget: null, edited: null, access: null }))
+  const store = memory(chatId)
   const { getState: get, setState: set } = store
   const field: Composer["field"] = { current: null }
   /** The send id of what was put into the field. Null once the person has changed it: then it is something new. */

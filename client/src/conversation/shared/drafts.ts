@@ -21,6 +21,7 @@ export interface Unsent {
 // The account's wipe removes everything that begins like this.
 const textKey = (chatId: number) => `vm_draft_${chatId}`
 const replyKey = (chatId: number) => `vm_draft_reply_${chatId}`
+const accessKey = (chatId: number) => `vm_draft_access_${chatId}`
 const unsentKey = (chatId: number) => `vm_draft_unsent_${chatId}`
 
 /** What a full disk didn't take, by key. */
@@ -146,3 +147,15 @@ export const getDraftReply = (chatId: number): number | null => Number(read(repl
 /** A message that the server doesn't have yet is not kept. */
 export const setDraftReply = (chatId: number, id: unknown) =>
   write(replyKey(chatId), typeof id === "number" ? String(id) : null)
+
+/** Who may read what the message field holds. */
+export function getDraftAccess(chatId: number): NextAccess | null {
+  try {
+    return JSON.parse(read(accessKey(chatId)) || "null") as NextAccess | null
+  } catch {
+    return null
+  }
+}
+
+export const setDraftAccess = (chatId: number, access: NextAccess | null) =>
+  write(accessKey(chatId), access && JSON.stringify(access))
