@@ -48,6 +48,20 @@ test("a message goes out at its time, a reminder rings, and old messages go by t
   await expect(anna.getByRole("dialog").getByText("Уже не нужно")).toBeHidden()
   await anna.keyboard.press("Escape")
 
+  // The page is closed before the answer comes.
+  await sendLater(anna, "Уже не нужно")
+  await anna.getByRole("button", { name: /^Завтра вечером/ }).click()
+  await expect(field(anna)).toHaveValue("")
+  const cancelled = new Promise((resolve) => {
+    void anna.route("**/api/scheduled/*", async (route) => resolve(await route.fetch()), { times: 1 })
+  })
+  await anna.getByText(/^2 отложенных сообщения/).click()
+  await anna.getByTitle("Изменить (вернуть текст в поле ввода)").last().click()
+  await cancelled
+  await anna.reload()
+  await anna.getByRole("region", { name: "Список чатов" }).getByText("Борис").click()
+  await expect(field(anna)).toHaveValue("Уже не нужно")
+
   const chooser = anna.waitForEvent("filechooser")
   await button(anna, "Вложение").click()
   await button(anna, "Галерея").click()

@@ -1,9 +1,12 @@
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import { useEffect, useState } from "react"
 import { pluralRu } from "@/core/base/format.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { newSendId } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { useMessages, useOpenScreen } from "../model/open-screen.ts"
+import { dropUnsent, giveBack, keepUnsent } from "../shared/drafts.ts"
 import { sendTimeLabel } from "../shared/send-time.ts"
 import { useComposer } from "./composer-state.ts"
 import { ScheduledList } from "./scheduled-list.tsx"
@@ -15,6 +18,7 @@ export function ScheduledStrip() {
   const list = useMessages((state) => state.scheduled)
   const editing = useComposer(({ edited }) => edited !== null)
   const [isOpen, setOpen] = useState(false)
+  const isMounted = useMounted()
   useEffect(
     () =>
       app.getState().on("scheduled:changed", ({ chat_id, failed, reason }) => {
@@ -39,14 +43,20 @@ export function ScheduledStrip() {
   }
   const edit = async (message: ScheduledMessage) => {
     const { text: words } = conversation.schedPayload(message)
+    const unsent = { key: newSendId(), text: words ?? "" }
     const takeBack = () => {
+      // Another field may be open for this chat by now.
+      if (!isMounted()) return giveBack(chatId, unsent, newSendId())
+      dropUnsent(chatId, unsent.key)
       const { text } = composer.getState()
       if (`\n${text}`.endsWith(`\n${words}`)) return
       composer.changeComposerText([text, words].filter(Boolean).join("\n"))
     }
+    // Once it is cancelled they are nowhere else, and the answer may be lost or come too late for this page.
+    keepUnsent(chatId, unsent)
     await conversation.cancelScheduled(message.id).catch((error) => {
-      // Only the answer may be lost, and the words are nowhere else then.
-      if (!isAnswered(error)) takeBack()
+      if (isAnswered(error)) dropUnsent(chatId, unsent.key)
+      else takeBack()
       throw error
     })
     close()
