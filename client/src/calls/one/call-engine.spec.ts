@@ -1,48 +1,62 @@
 import type { Page } from "playwright/test"
 import { test as base, expect, type Person } from "../../../../tests/harness/page.ts"
 
-interface Pair {
-  anna: Person
-  boris: Person
-  call: (from: Person, kind?: "audio" | "video") => Promise<string>
-}
-
-const test = base.extend<{ pair: () => Promise<Pair> }>({
-  pair: ({ person }, use) =>
-    use(async () => {
-      const [anna, boris] = [await person("Анна"), await person("Борис")]
-      const chatId = await anna.page.evaluate(async (user) => (await window.vm.app().createDirect(user)).id, boris.user)
-      for (const { page } of [anna, boris]) await page.evaluate(() => void window.calls.engine)
-      const call = (from: Person, kind: "audio" | "video" = "audio") =>
-        from.page.evaluate(
-          ([chat, kind]) =>
-            window.calls.engine.startCall(chat, kind).then(
-              () => "",
-              (error: Error) => error.message,
-            ),
-          [{ id: chatId, peer: (from === anna ? boris : anna).user }, kind] as const,
-        )
-      return { anna, boris, call }
+const test = base.extend<{ caller: (name: string) => Promise<Person> }>({
+  caller: ({ person }, use) =>
+    use(async (name) => {
+      const someone = await person(name)
+      await someone.page.evaluate(() => void window.calls.engine)
+      return someone
     }),
 })
 test.use({ screens: "none" })
 
+/** Returns what the caller is told when it fails. */
+const call = (from: Person, to: Person, kind: "audio" | "video" = "audio") =>
+  from.page.evaluate(
+    async ([peer, kind]) => {
+      const { chats, createDirect } = window.vm.app()
+      const { id } = chats.find((chat) => chat.peer?.id === peer.id) ?? (await createDirect(peer))
+      return window.calls.engine.startCall({ id, peer }, kind).then(
+        () => "",
+        (error: Error) => error.message,
+      )
+    },
+    [to.user, kind] as const,
+  )
 const is = (status: string, ...people: Person[]) =>
   Promise.all(people.map(({ page }) => expect.poll(() => statusOf(page)).toBe(status)))
 const statusOf = (page: Page) => page.evaluate(() => window.calls.status())
 const accept = ({ page }: Person) => page.evaluate(() => void window.calls.engine.acceptCall())
 const lose = ({ page }: Person, event: string) => page.evaluate((event) => void window.calls.lost.add(event), event)
 
-test("two people who call each other at once talk", async ({ pair }) => {
-  const { anna, boris, call } = await pair()
-  await Promise.all([call(anna), call(boris)])
+test("two people who call each other at once talk", async ({ caller }) => {
+  const [anna, boris] = [await caller("Анна"), await caller("Борис")]
+  await Promise.all([call(anna, boris), call(boris, anna)])
   await is("active", anna, boris)
 })
 
-test("a call survives what is lost on its way", async ({ pair, service }) => {
-  const { anna, boris, call } = await pair()
+test("a second call waits, a third one is told to try later", async ({ caller }) => {
+  const people = [await caller("Анна"), await caller("Борис"), await caller("Вера"), await caller("Глеб")] as const
+  const [anna, boris, vera, gleb] = people
+  const waiting = () => boris.page.evaluate(() => window.calls.engine.getState().waiting?.from_user.display_name)
+  await call(anna, boris)
+  await is("ringing-in", boris)
+  await accept(boris)
+  await is("active", anna, boris)
+  await call(vera, boris)
+  await expect.poll(waiting).toBe("Вера")
+  await call(gleb, boris)
+  await is("failed", gleb)
+  await boris.page.evaluate(() => window.calls.engine.answerWaiting())
+  await is("active", vera, boris)
+  await is("none", anna, gleb)
+})
+
+test("a call survives what is lost on its way", async ({ caller, service }) => {
+  const [anna, boris] = [await caller("Анна"), await caller("Борис")]
   await lose(anna, "call:invite")
-  await call(anna)
+  await call(anna, boris)
   await is("ringing-in", boris)
   await lose(boris, "call:accept")
   await accept(boris)
@@ -55,9 +69,9 @@ test("a call survives what is lost on its way", async ({ pair, service }) => {
   await is("none", anna, boris)
 })
 
-test("a call goes on when the network comes back", async ({ pair, mirrors, service }) => {
-  const { anna, boris, call } = await pair()
-  await call(anna)
+test("a call goes on when the network comes back", async ({ caller, mirrors, service }) => {
+  const [anna, boris] = [await caller("Анна"), await caller("Борис")]
+  await call(anna, boris)
   await is("ringing-in", boris)
   await accept(boris)
   await is("active", anna, boris)
@@ -69,22 +83,23 @@ test("a call goes on when the network comes back", async ({ pair, mirrors, servi
   await is("active", anna, boris)
 })
 
-test("without a connection the caller is told, and can call again", async ({ pair, mirrors }) => {
-  const { anna, boris, call } = await pair()
+test("without a connection the caller is told, and can call again", async ({ caller, mirrors }) => {
+  const [anna, boris] = [await caller("Анна"), await caller("Борис")]
+  await anna.page.evaluate((user) => window.vm.app().createDirect(user), boris.user)
   await mirrors[0]!.down()
-  expect(await call(anna)).toBe("Нет соединения с сервером — проверьте сеть и попробуйте ещё раз")
+  expect(await call(anna, boris)).toBe("Нет соединения с сервером — проверьте сеть и попробуйте ещё раз")
   await mirrors[0]!.up()
-  await call(anna)
+  await call(anna, boris)
   await is("ringing-in", boris)
 })
 
-test("nobody is seen whose camera is off or whose app is away", async ({ pair }) => {
-  const { anna, boris, call } = await pair()
+test("nobody is seen whose camera is off or whose app is away", async ({ caller }) => {
+  const [anna, boris] = [await caller("Анна"), await caller("Борис")]
   const isSeen = ({ page }: Person) =>
     page.evaluate(() => window.calls.engine.getState().remoteStream?.getVideoTracks().length === 1)
   const comesToFront = (isActive: boolean) =>
     anna.page.evaluate((isActive) => dispatchEvent(new CustomEvent("app:state", { detail: { isActive } })), isActive)
-  await call(anna)
+  await call(anna, boris)
   await is("ringing-in", boris)
   await accept(boris)
   await is("active", anna, boris)
@@ -97,7 +112,7 @@ test("nobody is seen whose camera is off or whose app is away", async ({ pair })
   await boris.page.evaluate(() => window.calls.engine.hangup())
   await is("none", anna, boris)
 
-  await call(anna, "video")
+  await call(anna, boris, "video")
   await is("ringing-in", boris)
   await accept(boris)
   await is("active", anna, boris)
