@@ -1,56 +1,22 @@
-import { io, type Socket } from "socket.io-client"
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest"
 import type { CallInvite } from "../../contract/calls.ts"
 import type { ChatReply } from "../../contract/chat.ts"
 import type { MessagesReply } from "../../contract/message.ts"
-import { newPerson } from "../../tests/harness/people.ts"
+import { openPages } from "../../tests/harness/open-pages.ts"
 import { openService, seal, type TestService } from "../../tests/harness/service.ts"
 
 let service: TestService
-const sockets: Socket[] = []
+let pages: ReturnType<typeof openPages>
 beforeAll(async () => {
   service = await openService()
+  pages = openPages(service, /^call:/)
 })
-afterEach(() => {
-  for (const socket of sockets.splice(0)) socket.disconnect()
-})
+afterEach(() => pages.closeAll())
 afterAll(() => service.close())
-
-/** An open page: its connection may go and come back, its name stays. */
-async function openTab(token: string, tab: string) {
-  const heard: [event: string, payload: unknown][] = []
-  const socket = io(service.origin, { auth: { token, tab }, forceNew: true, reconnectionDelay: 50 })
-  sockets.push(socket)
-  socket.onAny((event, payload) => /^call:/.test(event) && heard.push([event, payload]))
-  await new Promise<void>((done) => socket.once("connect", done))
-  return {
-    socket,
-    send: (event: string, data: object) => socket.emitWithAck(event, data),
-    /** What the service has told this page of calls since the last look. */
-    async hears() {
-      await socket.emitWithAck("ice:get", null)
-      return heard.splice(0).map(([event]) => event)
-    },
-    async invite() {
-      await socket.emitWithAck("ice:get", null)
-      return heard.findLast(([event]) => event === "call:incoming")?.[1] as CallInvite
-    },
-  }
-}
-
-async function openPerson() {
-  const { user, tokens } = await newPerson(service.origin)
-  const headers = { Authorization: `Bearer ${tokens.access_token}`, "Content-Type": "application/json" }
-  const call = async <T>(path: string, body?: object): Promise<T> => {
-    const init = body ? { method: "POST", body: JSON.stringify(body) } : {}
-    return (await fetch(service.origin + path, { headers, ...init })).json() as Promise<T>
-  }
-  return { id: user.id, call, tokens, tab: (name: string) => openTab(tokens.access_token, `${user.id} ${name}`) }
-}
 
 /** Anna has the smaller id. */
 async function pair() {
-  const [anna, boris] = [await openPerson(), await openPerson()]
+  const [anna, boris] = [await pages.person(), await pages.person()]
   const keys = [anna, boris].map(({ id }) => ({ user_id: id, sealed_key: seal() }))
   const { chat } = await anna.call<ChatReply>("/api/chats/direct", { user_id: boris.id, keys })
   const offer = (sdp: string) => ({ chat_id: chat.id, call_type: "audio", offer: { type: "offer", sdp } })
@@ -157,13 +123,13 @@ describe("an invitation", () => {
     await caller.send("call:ice", toBoris({ candidate: { candidate: "first" } }))
     await caller.send("call:invite", toBoris(offer("one")))
     const callee = await boris.tab("1")
-    const { call_id, ice } = await callee.invite()
+    const { call_id, ice } = await callee.last<CallInvite>("call:incoming")
     expect(ice).toEqual([{ candidate: "first" }])
     expect(await lines()).toEqual([])
 
     // Its end was lost, and the person calls anew.
     await caller.send("call:invite", toBoris(offer("two")))
-    expect((await callee.invite()).call_id).not.toBe(call_id)
+    expect((await callee.last<CallInvite>("call:incoming")).call_id).not.toBe(call_id)
     expect(await callee.hears()).toEqual(["call:incoming", "call:hangup", "call:incoming"])
     expect(await lines()).toEqual(["missed"])
   })

@@ -167,8 +167,9 @@ export function groupCalls(app: Service) {
       return known
     }
     const { chat, me } = openChat(app, user.id, id)
-    if (chat.type !== "group" || !may(chat, me, "calls")) throw forbidden("Звонить в этой группе могут администраторы")
+    if (chat.type !== "group") throw badInput("Это не группа")
     if (known) return known
+    if (!may(chat, me, "calls")) throw forbidden("Звонить в этой группе могут администраторы")
     // A group has a key for the frames; other calls go from each to each.
     const call = ops.add({ id, call_type: kindOf(data.call_type), voice: data.voice === true, sfu: data.sfu === true })
     if (call.voice) return call
@@ -246,6 +247,8 @@ export function groupCalls(app: Service) {
     const { user, socket } = event
     const chat_id = chatIdOf(event)
     const call = callHere(event)
+    // Whoever would begin anew there would ring everybody.
+    if (!table.get(chat_id)) return line.send(user.id, tabOf(socket), "gcall:ended", { chat_id, reason: "alone" })
     if (!call) return line.send(user.id, tabOf(socket), "gcall:rejoin-failed", { chat_id })
     line.send(user.id, tabOf(socket), "gcall:rejoined", withPeers(call, user.id))
   })
@@ -289,14 +292,13 @@ export function groupCalls(app: Service) {
     const { user, data, socket } = event
     const calls = callStore(app)
     const [peerId, userId] = [Number(data.peer_id), Number(data.user_id)]
+    const call = calls.liveBetween(user.id, peerId)
     // The answer to the first press may have been lost: the other one is there already.
-    const moved = calls.movedBetween(user.id, peerId)
-    const made = moved && table.get(moved)
+    const made = call ? undefined : table.get(calls.movedBetween(user.id, peerId) ?? 0)
     if (made) {
       ops.invite(made, user.id, userId)
       return { ok: true, chat_id: made.id, call_type: made.call_type }
     }
-    const call = calls.liveBetween(user.id, peerId)
     if (call?.status !== "active" || call.tabs[user.id]?.tab !== tabOf(socket)) throw notFound("Звонок уже завершён")
     const kept_until = clock.now() + AWAY_MS
     const seats = [user.id, peerId].map((id) => ({ user_id: id, ...call.tabs[id]!, kept_until }))
@@ -317,6 +319,13 @@ export function groupCalls(app: Service) {
 
   sockets.onConnect(({ user, socket }) => {
     for (const call of all()) {
+      // The answer to "call:add" went lost with the connection: they still wait in the call between two.
+      const { kept_until, tab } = seatOf(call, user.id) ?? {}
+      const from = call.admitted.find((id) => id !== user.id)
+      if (kept_until && tab === tabOf(socket) && from) {
+        const { id: chat_id, call_type } = call
+        socket.emit("call:moved", { from_user: personOf(app, user.id, from), chat_id, call_type })
+      }
       const ring = call.ringing.find(({ user_id }) => user_id === user.id)
       if (!ring) continue
       socket.emit("gcall:ring", {

@@ -3,6 +3,7 @@ import type { CallKind } from "@contract/calls.ts"
 import type { GroupCallEvents, GroupRoom, LinkAnswer } from "@contract/group-calls.ts"
 import type { User } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
+import { withTimeout } from "@/core/base/async.ts"
 import { isAndroidNative, isNative } from "@/core/base/platform.ts"
 import { listen, raise } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
@@ -47,6 +48,8 @@ interface Talk {
   keyVersion?: number
   /** Each entry replaces the connections of the one before. */
   entry: number
+  /** The seat was lost during the call, and is asked for again. */
+  isReturning?: boolean
 }
 
 type Answer = { ok?: boolean; error?: string }
@@ -249,7 +252,8 @@ export function createGroupEngine(app: AppStore) {
 
   function decline(reason?: "busy") {
     const { call } = view()
-    if (call?.adhoc && call.status === "ringing-in") {
+    if (call?.status !== "ringing-in") return
+    if (call.adhoc) {
       emit("gcall:decline", { chat_id: call.chat_id, ...(reason && { busy: true }) })
     }
     store.setState({ call: null })
@@ -382,7 +386,8 @@ export function createGroupEngine(app: AppStore) {
     },
     "gcall:error"({ chat_id, error }) {
       const { call } = view()
-      if (call?.status !== "connecting" || (chat_id !== undefined && chat_id !== call.chat_id)) return
+      const isEntering = call?.status === "connecting" || talk?.isReturning
+      if (!call || !isEntering || (chat_id !== undefined && chat_id !== call.chat_id)) return
       teardown()
       tellError(error || "Не удалось войти в звонок")
     },
@@ -390,6 +395,7 @@ export function createGroupEngine(app: AppStore) {
       const here = current(room.chat_id)
       const capture = here?.mine.capture
       if (!here || !capture) return
+      here.mine.isReturning = false
       setRoom(room)
       const { since = Date.now() } = here.call
       update({ status: "active", since, sfu: room.sfu === true, voice: room.voice === true })
@@ -410,6 +416,7 @@ export function createGroupEngine(app: AppStore) {
     "gcall:rejoin-failed"({ chat_id }) {
       const mine = current(chat_id)?.mine
       if (!mine?.request) return
+      mine.isReturning = true
       for (const id of mine.mesh?.ids() ?? []) mine.mesh?.closeLink(id)
       emit("gcall:start", mine.request)
     },
@@ -420,6 +427,8 @@ export function createGroupEngine(app: AppStore) {
       if (mine.sfu || call.sfu) return showPeer(chat_id)(user.id, { user })
       if (mine.mesh?.has(user.id)) mine.mesh.closeLink(user.id, { keepTile: true })
       mine.mesh?.ensureLink(user.id, user)
+      // Another page of theirs: whether it shows a screen is told once it is connected.
+      showPeer(chat_id)(user.id, { screen: false })
     },
     "gcall:peer-left"({ chat_id, user_id }) {
       const mine = current(chat_id)?.mine
@@ -445,10 +454,22 @@ export function createGroupEngine(app: AppStore) {
     return answer
   }
 
+  /** The link may have opened the app: its connection is just being made. */
+  async function waitForConnection() {
+    let stop = () => {}
+    const stands = new Promise<void>((done) => {
+      stop = app.subscribe(({ connected }) => connected && done())
+    })
+    if (!app.getState().connected) await withTimeout(stands, REQUEST_MS).catch(() => {})
+    stop()
+  }
+
   async function joinLink(token: string): Promise<void> {
     const { call } = view()
     if (call && call.status !== "ringing-in") throw new Error("Вы уже в звонке")
+    await waitForConnection()
     const answer = await ask<LinkAnswer>("gcall:link", { token }, "Не удалось войти в звонок")
+    if (busyElsewhere) throw new Error("Сначала завершите текущий звонок")
     await start({ id: answer.chat_id!, name: answer.title || "Звонок по ссылке" }, answer.call_type ?? "audio")
   }
 

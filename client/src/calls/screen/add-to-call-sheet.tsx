@@ -1,10 +1,10 @@
-import type { User, UsersReply } from "@contract/user.ts"
-import { useEffect, useState } from "react"
+import type { User } from "@contract/user.ts"
+import { useState } from "react"
+import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { useLoad } from "@/core/hooks/use-load.ts"
-import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Empty, LoadError, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { useFoundPeople } from "@/social/shared/use-found-people.ts"
 
 interface Props {
   /** Not to be offered. */
@@ -13,28 +13,17 @@ interface Props {
   onClose: () => void
 }
 
-export const cleanQuery = (text: string) => text.trim().toLowerCase().replace(/^@/, "")
-
 export function AddToCallSheet({ exclude = [], onPick, onClose }: Props) {
   const [text, setText] = useState("")
   const [picking, setPicking] = useState<number | null>(null)
-  const query = cleanQuery(text)
-  const [settled, setSettled] = useState("")
-  useEffect(() => {
-    const timer = setTimeout(setSettled, 250, query)
-    return () => clearTimeout(timer)
-  }, [query])
-  const wanted = query.length >= 2 && settled === query ? query : ""
-  const { data, error, reload } = useLoad(
-    async () => (wanted ? (await api<UsersReply>(`/api/users?q=${encodeURIComponent(wanted)}`)).users : []),
-    [wanted],
-  )
+  const query = plainName(text).toLowerCase()
+  const { users, loading, error, reload } = useFoundPeople(text, { people: true, bots: false })
   const chats = useApp((app) => app.chats)
 
   const fits = ({ username, display_name }: User) =>
     !query || username.includes(query) || display_name.toLowerCase().includes(query)
   const known = chats.flatMap(({ type, peer }) => (type === "direct" && peer && fits(peer) ? [peer] : []))
-  const offered = [...known, ...(wanted ? (data ?? []) : [])].filter(
+  const offered = [...known, ...(loading ? [] : users)].filter(
     ({ id, is_bot }, i, all) => !is_bot && !exclude.includes(id) && all.findIndex((one) => one.id === id) === i,
   )
 
@@ -63,10 +52,10 @@ export function AddToCallSheet({ exclude = [], onPick, onClose }: Props) {
         offered.length === 0 &&
         (query.length < 2 ? (
           <Empty icon="users" title="Кого позвать?" text="Введите имя или @имя" />
-        ) : data && settled === query ? (
-          <Empty icon="search" title="Никого не найдено" text="Проверьте @имя" />
-        ) : (
+        ) : loading ? (
           <Spinner />
+        ) : (
+          <Empty icon="search" title="Никого не найдено" text="Проверьте @имя" />
         ))
       )}
       <div className="list">

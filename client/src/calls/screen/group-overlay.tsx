@@ -86,13 +86,15 @@ export function GroupCallOverlay(props: Props) {
   const title = call.adhoc
     ? room?.title || names || (room?.link ? "Звонок по ссылке" : "Звонок")
     : call.chat_name || "Групповой звонок"
+  // Going back while it connects must not make it small later on.
+  const onMinimise = () => setMinimised(isActive)
   const shared = { ...props, call, tiles, ringing, title, clock, video, isActive, hands: room?.hands ?? [] }
 
   let content: ReactNode
   if (call.status === "ringing-in") content = <Incoming {...shared} inside={room?.participants ?? []} />
   else if (call.pip || isPill) content = <SmallView {...shared} pip={call.pip === true} />
-  else if (call.voice) content = <VoiceRoom {...shared} onMinimise={() => setMinimised(true)} />
-  else content = <Talk {...shared} onMinimise={() => setMinimised(true)} />
+  else if (call.voice) content = <VoiceRoom {...shared} onMinimise={onMinimise} />
+  else content = <Talk {...shared} onMinimise={onMinimise} />
   return (
     <Layer>
       <Frame isPill={isPill} pip={call.pip} level={level} onRestore={() => setMinimised(false)}>
