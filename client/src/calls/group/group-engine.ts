@@ -56,6 +56,9 @@ type Answer = { ok?: boolean; error?: string }
 
 export type GroupCallEngine = ReturnType<typeof createGroupEngine>
 
+/** A camera that is switched off sends black pictures: the others see the face instead. */
+const isSeen = ({ kind, enabled }: MediaStreamTrack) => kind === "audio" || enabled
+
 const nameOf = (user: User | undefined, nobody: string) => user?.display_name || nobody
 
 /** Calls of groups, voice rooms, and calls of several people without a group. Lives as long as the session. */
@@ -155,7 +158,7 @@ export function createGroupEngine(app: AppStore) {
   const captureHost = (mine: Talk, shown: { screen?: MediaStreamTrack } = {}): CaptureHost => ({
     async send(kind, track) {
       if (mine.sfu) await mine.sfu.send(kind, track)
-      else await mine.mesh?.send(kind, track)
+      else await mine.mesh?.send(kind, track && isSeen(track) ? track : null)
     },
     get sendScreen() {
       const { sfu } = mine
@@ -265,7 +268,7 @@ export function createGroupEngine(app: AppStore) {
     const mesh = createMesh({
       myId: myId(),
       stream: capture.stream,
-      tracks: capture.tracks,
+      tracks: () => capture.tracks().filter(isSeen),
       isSharing: () => capture.screen() !== null,
       servers: mine.servers,
       fetchServers: (known) => fetchIceServers(known, request),
@@ -554,7 +557,9 @@ export function createGroupEngine(app: AppStore) {
       if (call.screen) return Promise.reject(new Error("Сначала остановите показ экрана"))
       if (mine.capture.camera()) {
         mine.capture.toggleCam()
-        void mine.sfu?.mute("video", view().call?.camOff === true).catch(() => {})
+        const off = view().call?.camOff === true
+        if (mine.sfu) void mine.sfu.mute("video", off).catch(() => {})
+        else void mine.mesh?.send("video", off ? null : mine.capture.camera()!)
         return
       }
       return mine.capture.addCamera().then(() => {

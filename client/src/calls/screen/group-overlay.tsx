@@ -493,7 +493,7 @@ function Talk(props: FullProps) {
         onClick={toggleUi}
       >
         {screens.map((tile) =>
-          theirs(tile, { className: group.screen, label: `${nameOf(tile.user)} · экран`, video: true }),
+          theirs(tile, { className: group.screen, label: nameOf(tile.user), note: "экран", video: true }),
         )}
         {mine({ label: "Вы" })}
         {tiles.filter(({ screen }) => !screen).map((tile) => theirs(tile, { label: nameOf(tile.user) }))}

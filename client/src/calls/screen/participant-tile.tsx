@@ -16,6 +16,8 @@ interface Props {
   muted?: boolean
   mirror?: boolean
   label?: string
+  /** Stays readable beside a long name. */
+  note?: string
   /** A picture may be shown. */
   video?: boolean
   reconnecting?: boolean
@@ -34,6 +36,7 @@ export function ParticipantTile(props: Props) {
     muted,
     mirror,
     label,
+    note,
     video,
     reconnecting,
     connecting,
@@ -69,7 +72,8 @@ export function ParticipantTile(props: Props) {
       {!hasPicture && <Avatar user={user} size={avatarSize} />}
       {label !== undefined && (
         <span className={css.label}>
-          {label}
+          <span>{label}</span>
+          {note && ` · ${note}`}
           {connecting ? " · подключаем…" : reconnecting && " · связь…"}
         </span>
       )}
