@@ -5,23 +5,15 @@ import { announce, postMessage } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
 import { messageFor, personOf } from "../chats/chat-views.ts"
 import { privacyOf, privacyTable } from "../people/person-records.ts"
-import { callStore, otherSide, refusalFor } from "./call-records.ts"
+import { callRequests, callStore, otherSide, refusalFor, requestView } from "./call-records.ts"
 
 const MOST_CALLS = 100
-const DAY = 24 * 3_600_000
-
-interface RequestRecord extends CallRequest {
-  from_id: number
-  to_id: number
-  message_id: number
-  asked_at: number
-}
 
 /** The list of calls, and asking somebody to be allowed to call. */
 export function callList(app: Service) {
   const { http, clock, state, accounts } = app
   const calls = callStore(app)
-  const requests = state.table<RequestRecord>("call_requests")
+  const { table: requests, pending } = callRequests(app)
 
   http.get("/api/calls", ({ user }): CallsReply => {
     const mine = calls.table.filter(
@@ -39,7 +31,6 @@ export function callList(app: Service) {
   // How calls went; there is nobody here to read it.
   http.post("/api/calls/diag", () => {})
 
-  const viewOf = ({ id, type, status, at }: RequestRecord): CallRequest => ({ id, type, status, at })
   const kindOf = (value: unknown): CallKind => (value === "video" ? "video" : "audio")
 
   http.post("/api/calls/requests", ({ user, body }): CallRequestReply => {
@@ -48,10 +39,8 @@ export function callList(app: Service) {
     const refusal = refusalFor(app, user.id, toId, type)
     if (!refusal) return { allowed: true }
     if (!refusal.can_request) throw forbidden(refusal.reason)
-    const known = requests.find(
-      (one) => one.from_id === user.id && one.to_id === toId && one.type === type && one.status === "pending",
-    )
-    if (known && clock.now() - known.asked_at < DAY) return { already: true, request: viewOf(known) }
+    const known = pending(user.id, toId, type)
+    if (known) return { already: true, request: requestView(known) }
 
     const store = chatStore(app)
     const chat = store
@@ -73,7 +62,7 @@ export function callList(app: Service) {
     const request = requests.get(Number(params.id))
     if (request?.to_id !== user.id) throw notFound("Запрос не найден")
     // The first answer counts.
-    if (request.status !== "pending") return { request: viewOf(request) }
+    if (request.status !== "pending") return { request: requestView(request) }
     request.status = body.allow === true ? "allowed" : "declined"
     requests.put(request)
     if (request.status === "allowed") {
@@ -86,14 +75,14 @@ export function callList(app: Service) {
     const message = store.message(request.message_id)
     const chat = message && store.chats.get(message.chat_id)
     if (message && chat) {
-      message.meta = { ...message.meta, call_request: viewOf(request) }
+      message.meta = { ...message.meta, call_request: requestView(request) }
       store.saveMessage(message)
       announce(app, chat, "message:edited", (viewer) => messageFor(app, viewer, message))
     }
     if (accounts.users.get(request.from_id)) {
       const from_user = personOf(app, request.from_id, user.id)
-      app.sockets.sendTo(request.from_id, "call:request-answered", () => ({ request: viewOf(request), from_user }))
+      app.sockets.sendTo(request.from_id, "call:request-answered", () => ({ request: requestView(request), from_user }))
     }
-    return { request: viewOf(request) }
+    return { request: requestView(request) }
   })
 }

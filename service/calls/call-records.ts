@@ -1,4 +1,4 @@
-import type { CallKind, CallRefusal, Candidate, Description } from "../../contract/calls.ts"
+import type { CallKind, CallRefusal, CallRequest, Candidate, Description } from "../../contract/calls.ts"
 import { type Service, shared } from "../base/service.ts"
 import { postMessage } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
@@ -61,6 +61,31 @@ export function finishCall(app: Service, call: CallRecord, status: "ended" | "mi
   postMessage(app, chat, call.caller_id, { type: "system", content, meta: { call: { type, status, duration } } })
 }
 
+const DAY = 24 * 3_600_000
+
+interface RequestRecord extends CallRequest {
+  from_id: number
+  to_id: number
+  message_id: number
+  asked_at: number
+}
+
+/** Who asked whom to be allowed to call. */
+export const callRequests = shared(({ state, clock }) => {
+  const table = state.table<RequestRecord>("call_requests")
+  return {
+    table,
+    /** What may still be answered. */
+    pending: (fromId: number, toId: number, kind: CallKind) =>
+      table.find(
+        ({ from_id, to_id, type, status, asked_at }) =>
+          from_id === fromId && to_id === toId && type === kind && status === "pending" && clock.now() - asked_at < DAY,
+      ),
+  }
+})
+
+export const requestView = ({ id, type, status, at }: RequestRecord): CallRequest => ({ id, type, status, at })
+
 /** Why this person may not call that one; null when they may. */
 export function refusalFor(app: Service, callerId: number, calleeId: number, kind: CallKind): CallRefusal | null {
   const refuse = (code: string, reason: string): CallRefusal => ({ ok: false, code, reason })
@@ -77,7 +102,12 @@ export function refusalFor(app: Service, callerId: number, calleeId: number, kin
       : privacy.calls_audio
   if (rule === "all") return null
   if (rule === "contacts" && contactsOf(app)(calleeId).some(({ user_id }) => user_id === callerId)) return null
+  const asked = callRequests(app).pending(callerId, calleeId, kind)
   const calls = kind === "video" ? "видеозвонки" : "звонки"
   const whose = rule === "contacts" ? `принимает ${calls} только от своих контактов` : `не принимает ${calls}`
-  return { ...refuse("PRIVACY", `${callee.display_name} ${whose}`), can_request: true }
+  return {
+    ...refuse("PRIVACY", `${callee.display_name} ${whose}`),
+    can_request: true,
+    request: asked && requestView(asked),
+  }
 }

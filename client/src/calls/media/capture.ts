@@ -154,10 +154,19 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     // Otherwise the others would go on seeing its last picture.
     void sendCamera(null)
   }
+  /** Whoever comes back to the call wouldn't notice that their room shows. */
+  const openAsBefore = async () => {
+    const track = await openCamera()
+    if (!isBlurred(camera())) return track
+    return blurCameraTrack(track).catch((error) => {
+      track.stop()
+      throw error
+    })
+  }
   /** The camera was stopped, by the way to another app or by a failure. */
   const reopen = () =>
     onMedia(async () => {
-      if (!isOver && !isPaused && !camOff && camera() && !liveCamera()) await takeCamera(await openCamera())
+      if (!isOver && !isPaused && !camOff && camera() && !liveCamera()) await takeCamera(await openAsBefore())
     }).catch(() => {
       camOff = true
       host.show({ camOff })

@@ -349,6 +349,8 @@ export function stopIosCallAudio(): void {
   playKeepAliveOn("def")
   // Cut at once, the end of the call would click.
   timers.set("quiet", 1500, () => {
+    // The next call has begun.
+    if (wanted) return
     for (const player of players.values()) {
       if (!player.srcObject) continue
       player.pause()

@@ -1,5 +1,6 @@
 import type { CallRequestReply } from "@contract/calls.ts"
 import { useState } from "react"
+import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { Avatar, Icon, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -32,8 +33,8 @@ export function CallDeniedSheet({ denied, onClose }: { denied: CallDenied; onClo
         {can_request &&
           (request ? (
             <p className={css.asked}>
-              <Icon name="clock" size={18} /> Запрос отправлен. Когда {peer.display_name || peer.username} разрешит,
-              придёт уведомление — и можно будет позвонить.
+              <Icon name="clock" size={18} /> Запрос отправлен. Когда {peerName(peer)} разрешит, придёт уведомление — и
+              можно будет позвонить.
             </p>
           ) : (
             <button type="button" className="btn primary block" disabled={sending} onClick={() => void send()}>

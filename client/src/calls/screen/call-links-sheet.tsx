@@ -34,7 +34,9 @@ export function CallLinksSheet({ onClose }: { onClose: () => void }) {
     const { link } = await once(call_type, (idemKey) =>
       api<CallLinkReply>("/api/call-links", { method: "POST", body: { call_type }, idemKey }),
     )
-    setData((links = []) => [{ ...link, in_call: 0 }, ...links.filter(({ token }) => token !== link.token)])
+    // Alone, it would look like the whole list.
+    if (!data) void reload()
+    else setData((links = []) => [{ ...link, in_call: 0 }, ...links.filter(({ token }) => token !== link.token)])
     if (await copyToClipboard(callLinkUrl(link.token))) {
       toast("Ссылка скопирована — отправьте её тем, кого зовёте", "success")
     }

@@ -24,11 +24,16 @@ export const fmtCallTime = (at: string): string =>
   )
 
 export function CallsTab() {
-  const { data, error, reload } = useLoad(async (signal) => (await api<CallsReply>("/api/calls", { signal })).calls, [])
+  const { data, error, loading, reload } = useLoad(
+    async (signal) => (await api<CallsReply>("/api/calls", { signal })).calls,
+    [],
+  )
   useEffect(() => {
-    const timer = setInterval(() => void reload(), POLL_MS)
-    return () => clearInterval(timer)
-  }, [reload])
+    // Asked again before the answer, a slow server would never get to give it.
+    if (loading) return
+    const timer = setTimeout(() => void reload(), POLL_MS)
+    return () => clearTimeout(timer)
+  }, [loading, reload])
   return (
     <Screen title="Звонки" className="static" bodyClass="pad nav">
       {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}

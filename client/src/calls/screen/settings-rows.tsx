@@ -22,7 +22,7 @@ export function CallKitRow() {
   const [change, busy] = useAction(async (next: boolean) => {
     setOn(next)
     try {
-      setOn(await setCallKit(next))
+      if ((await setCallKit(next)) !== next) throw new Error("Не получилось")
     } catch (error) {
       setOn(!next)
       throw error

@@ -45,6 +45,8 @@ async function register(token: string | undefined): Promise<void> {
   }
 }
 
+const forget = (token: string) => api("/api/push/token", { method: "DELETE", body: { token } }).catch(() => {})
+
 const EVENTS = { answer: "vm:accept-call", decline: "vm:decline-call", hangup: "vm:callkit-hangup" } as const
 
 function dispatchCallKitEvent({ event, chat_id }: SystemCallEvent): void {
@@ -76,7 +78,7 @@ export async function setCallKit(on: boolean): Promise<boolean> {
   if (!on && registered) {
     const token = registered
     registered = ""
-    await api("/api/push/token", { method: "DELETE", body: { token } }).catch(() => {})
+    await forget(token)
   }
   const { enabled, token } = await callKit.enable({ on })
   if (!on || !enabled) return enabled === true
@@ -85,6 +87,8 @@ export async function setCallKit(on: boolean): Promise<boolean> {
     await register(token)
     return true
   } catch (error) {
+    // Perhaps only the answer was lost.
+    if (token) void forget(token)
     await tell(() => callKit?.enable({ on: false }))
     throw error
   }

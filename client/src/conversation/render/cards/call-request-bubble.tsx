@@ -1,4 +1,4 @@
-import type { CallRequest } from "@contract/calls.ts"
+import type { CallRequest, CallRequestReply } from "@contract/calls.ts"
 import { formatTime, parseServerTime } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
@@ -35,8 +35,11 @@ export function CallRequestBubble({ msg, request, mine, onCallBack }: Props) {
   const words = statusText(status, expired, mine)
   const isOpen = status === "pending" && !expired
   const [answer, busy] = useAction(async (allow: boolean) => {
-    await api(`/api/calls/requests/${id}/answer`, { method: "POST", body: { allow } })
-    if (allow) toast("Разрешено: теперь этот человек может вам звонить", "success")
+    const path = `/api/calls/requests/${id}/answer`
+    const { request: answered } = await api<CallRequestReply>(path, { method: "POST", body: { allow } })
+    // The first answer counts, and that may have been given on another device.
+    if (answered ? answered.status === "allowed" : allow)
+      toast("Разрешено: теперь этот человек может вам звонить", "success")
     else toast("Запрос отклонён")
   })
   const kind = video ? "видеозвонок" : "звонок"
