@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
+import { listen } from "@/core/base/window-events.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
@@ -45,6 +46,8 @@ export function StoriesBar() {
       on("story:new", load),
       on("story:gone", load),
       on("story:view", load),
+      // What came and went while the connection was silent.
+      listen("vm:socket-connect", load),
       onStoryPublished(({ audience }) => {
         load()
         const who =
