@@ -6,6 +6,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { cls } from "@/core/ui/cls.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
 import { IconBtn, Layer, Row, Sheet, Spinner, Toggle, useToast } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
@@ -15,7 +16,7 @@ import { PhotoEditor } from "@/screens.ts"
 import { useDraft } from "../use-draft.ts"
 import css from "./stories.module.css"
 import { enqueueStory } from "./story-jobs.ts"
-import { STORY_COLORS } from "./story-payload.ts"
+import { isLongText, STORY_COLORS } from "./story-payload.ts"
 
 const TEXT_MAX = 700
 const CAPTION_MAX = 300
@@ -123,7 +124,7 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
           </div>
         )}
         {mode === "text" && (
-          <div className={css.card} style={{ background: bg }}>
+          <div className={cls(css.card, isLongText(text) && css.long)} style={{ background: bg }}>
             <textarea
               maxLength={TEXT_MAX}
               value={text}

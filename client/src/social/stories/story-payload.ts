@@ -45,6 +45,9 @@ export function readStoryPayload(value: unknown): StoryPayload | null {
   }
 }
 
+/** Too much for large letters. */
+export const isLongText = (text = ""): boolean => text.length > 300
+
 export function timeAgo(time: number): string {
   const minutes = Math.max(0, Math.round((Date.now() - time) / 60_000))
   if (minutes < 1) return "только что"

@@ -4,6 +4,7 @@ import { type FormEvent, type PointerEvent, useEffect, useRef, useState } from "
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
+import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, Icon, IconBtn, Layer, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
@@ -15,7 +16,7 @@ import { hideStoryAuthor, loadStoryViews, viewStory } from "./feed.ts"
 import { deleteStory, type OpenStory, openStory } from "./open-story.ts"
 import { sendStoryReply } from "./send-story-reply.ts"
 import css from "./stories.module.css"
-import { firstUnseenStory, STORY_KINDS, timeAgo } from "./story-payload.ts"
+import { firstUnseenStory, isLongText, STORY_KINDS, timeAgo } from "./story-payload.ts"
 
 export interface StoryGroup {
   user: User
@@ -249,7 +250,7 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
       <div className={css.stage} onPointerDown={onPress} onContextMenu={(event) => event.preventDefault()}>
         {!opened && (error ? <p className={css.error}>{error}</p> : <Spinner size={30} />)}
         {payload?.t === "text" && (
-          <div className={css.words} style={{ background: payload.bg }}>
+          <div className={cls(css.words, isLongText(payload.text) && css.long)} style={{ background: payload.bg }}>
             {payload.text}
           </div>
         )}
