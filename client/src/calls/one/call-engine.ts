@@ -39,6 +39,7 @@ import { createPeerLink, type PeerLink, prewarmPeer } from "./peer-link.ts"
 const RING_MS = 45_000
 const WAITING_MS = 50_000
 const REINVITE_MS = 6000
+const ENDED_MS = 60_000
 const MOST_WAITING_ICE = 80
 const WARM_MS = 20 * 60_000
 
@@ -85,10 +86,12 @@ export function createCallEngine(app: AppStore) {
   const isOn = (mine: Talk) => talk === mine
   /** Without a name, or without a call, an event counts. */
   const isCurrentPeer = (id: number | undefined) => !id || !talk || talk.peer.id === id
-  /** They talk to a call that is over here: its end was lost on the way. */
+  /** With whom this page has just talked. */
+  let last = { peer: 0, at: 0 }
+  /** Whoever still talks to a call that has ended here hears of it again: the end was lost on its way. */
   const isOver = (id: number | undefined) => {
     if (!id || talk?.peer.id === id) return false
-    emit("call:hangup", { to_user_id: id })
+    if (last.peer === id && Date.now() - last.at < ENDED_MS) emit("call:hangup", { to_user_id: id })
     return true
   }
   const send = (event: string, data: object = {}) => {
@@ -396,6 +399,7 @@ export function createCallEngine(app: AppStore) {
   function release(reason: string, handOver: boolean) {
     const over = talk
     talk = null
+    if (over && !handOver && (over.isCaller || over.answered)) last = { peer: over.peer.id, at: Date.now() }
     over?.diag.send("ended", reason, over.link.restarts())
     const { call } = view()
     if (call) actions.forget(call.chat_id)
