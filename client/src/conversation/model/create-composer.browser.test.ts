@@ -226,6 +226,18 @@ test("an answer given back by a notification joins what is typed", () => {
   expect([state().text, getDraft(5)]).toEqual(["Пишу тебе\nБуду в семь", "Пишу тебе\nБуду в семь"])
 })
 
+test("a draft that another tab has sent doesn't stand ready to be sent again; what was typed since stays", () => {
+  const { composer, state } = open({ type: "direct" })
+  const sentElsewhere = (oldValue: string) =>
+    dispatchEvent(new StorageEvent("storage", { key: "vm_draft_5", oldValue, newValue: null }))
+  composer.changeComposerText("Буду в семь")
+  sentElsewhere("Буду в семь")
+  expect(state().text).toBe("")
+  composer.changeComposerText("Буду в восемь")
+  sentElsewhere("Буду в семь")
+  expect(state().text).toBe("Буду в восемь")
+})
+
 test("the draft's reply waits for the history, and goes when its message is gone", () => {
   setDraft(5, "ответ")
   setDraftReply(5, 7)

@@ -19,6 +19,7 @@ import {
   giveBack,
   keepUnsent,
   layDraftAside,
+  onDraftElsewhere,
   onDraftWritten,
   onGivenBack,
   putUnsent,
@@ -440,6 +441,12 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
         // Its request may have begun before this chat was closed and opened again.
         onGivenBack(refill),
         onDraftWritten((id) => id === chatId && !get().edited && fill()),
+        onDraftElsewhere(chatId, (old, text) => {
+          if (get().edited || get().text !== old) return
+          // Left standing here, it would be sent twice.
+          key = null
+          set({ text, ...(!text && { replyTarget: null }) })
+        }),
         listen("vm:focus-composer", () => {
           const { text, edited } = get()
           const draft = getDraft(chatId)

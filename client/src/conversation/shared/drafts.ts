@@ -126,6 +126,15 @@ export function onDraftWritten(listener: (chatId: number) => void): () => void {
   return () => void writers.delete(listener)
 }
 
+/** Calls back when another tab has gone on with the draft that stood there, or has sent it. */
+export function onDraftElsewhere(chatId: number, listener: (old: string, now: string) => void): () => void {
+  const onStorage = ({ key, oldValue, newValue }: StorageEvent) => {
+    if (key === textKey(chatId) && oldValue) listener(oldValue, newValue ?? "")
+  }
+  window.addEventListener("storage", onStorage)
+  return () => window.removeEventListener("storage", onStorage)
+}
+
 /** The text takes the field. What was typed there comes back once it is sent. */
 export function takeField(chatId: number, text: string, key: string): void {
   layDraftAside(chatId, key)
