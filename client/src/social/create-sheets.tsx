@@ -1,6 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
-import { putChat } from "@/core/chats/chat-list.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
@@ -21,7 +20,7 @@ interface Props {
 }
 
 export function CreateSheets({ step, onStep, onOpen }: Props) {
-  const { setChats, openSaved } = useAppStore().getState()
+  const { openSaved } = useAppStore().getState()
   const isMounted = useMounted()
   const close = () => onStep(null)
   const open = (chat: Chat) => {
@@ -50,12 +49,7 @@ export function CreateSheets({ step, onStep, onOpen }: Props) {
       return (
         ChannelCreateForm && (
           <Sheet open tall title="Новый канал" onClose={close}>
-            <ChannelCreateForm
-              onCreated={(chat) => {
-                setChats((chats) => putChat(chats, chat))
-                open(chat)
-              }}
-            />
+            <ChannelCreateForm onCreated={open} />
           </Sheet>
         )
       )

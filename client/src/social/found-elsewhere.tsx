@@ -1,11 +1,12 @@
 import type { Chat, FoundChat } from "@contract/chat.ts"
 import type { SearchReply, User } from "@contract/user.ts"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import { memberCountText, subscriberCountText } from "@/conversation/shared/chat-rights.ts"
 import { sleep } from "@/core/base/async.ts"
 import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Icon, LoadError, PremiumStar, Row } from "@/core/ui/kit.ts"
@@ -19,6 +20,8 @@ interface Props {
   text: string
   /** The search found some of the user's own chats. */
   hasOwn: boolean
+  /** The open chat. */
+  activeId: number | null
   onClear: () => void
   onOpen: (chat: Chat) => void
 }
@@ -26,7 +29,7 @@ interface Props {
 const lineOf = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join(" · ")
 
 /** People, bots, groups and channels that the user has no chat with yet. */
-export function FoundElsewhere({ text, hasOwn, onClear, onOpen }: Props) {
+export function FoundElsewhere({ text, hasOwn, activeId, onClear, onOpen }: Props) {
   const query = text.trim()
   const isLong = plainName(query).length >= SHORTEST
   const { data, error, reload } = useLoad(
@@ -45,7 +48,15 @@ export function FoundElsewhere({ text, hasOwn, onClear, onOpen }: Props) {
     onClear()
     onOpen(chat)
   }
-  const [write] = useAction(async (user: User) => open(await createDirect(user)))
+  const isMounted = useMounted()
+  const active = useRef(activeId)
+  active.current = activeId
+  const [write] = useAction(async (user: User) => {
+    const before = active.current
+    const chat = await createDirect(user)
+    // Whoever has gone on to another chat would write to the wrong person.
+    if (isMounted() && active.current === before) open(chat)
+  })
 
   if (!isLong) return null
   if (!data) return error ? <LoadError error={error} onRetry={() => void reload()} /> : null

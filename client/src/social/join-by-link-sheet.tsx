@@ -6,6 +6,7 @@ import { pluralRu } from "@/core/base/format.ts"
 import { putChat } from "@/core/chats/chat-list.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { type ApiError, api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Icon, Sheet, Spinner } from "@/core/ui/kit.ts"
@@ -60,12 +61,13 @@ interface FoundProps extends Pick<Props, "onJoined"> {
 
 function Found({ found: { chat, member }, invite, onJoined }: FoundProps) {
   const app = useAppStore()
+  const isMounted = useMounted()
   const [asked, setAsked] = useState<{ auto: boolean } | null>(null)
   const isGroup = chat.type === "group"
 
   const open = (joined: Chat) => {
     app.getState().setChats((chats) => putChat(chats, joined))
-    onJoined(joined)
+    if (isMounted()) onJoined(joined)
   }
   const [asking, setAsking] = useState(false)
   const [join, busy] = useAction(async () => {

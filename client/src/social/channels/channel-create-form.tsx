@@ -1,9 +1,12 @@
 import type { Chat, ChatReply } from "@contract/chat.ts"
 import { useState } from "react"
 import { REVIEW_MODE } from "@/core/base/config.ts"
+import { putChat } from "@/core/chats/chat-list.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
 import { Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "../photo-picker.tsx"
 import { useDraft } from "../use-draft.ts"
@@ -19,7 +22,9 @@ const once = oneEffect()
 
 export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => void }) {
   const categories = useCategories()
+  const app = useAppStore()
   const toast = useToast()
+  const isMounted = useMounted()
   const [photo, setPhoto] = useState<File | null>(null)
   const [name, setName] = useDraft("channel_name")
   const [about, setAbout] = useDraft("channel_about")
@@ -55,7 +60,9 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
     }
     const made = await withPhoto(chat)
     for (const empty of [setName, setAbout, setUsername]) empty("")
-    onCreated(made)
+    app.getState().setChats((chats) => putChat(chats, made))
+    // Whoever has gone on to another chat must not write into this one.
+    if (isMounted()) onCreated(made)
   })
 
   return (

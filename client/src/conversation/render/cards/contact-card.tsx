@@ -1,6 +1,7 @@
 import type { User } from "@contract/user.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Avatar } from "@/core/ui/kit.ts"
@@ -11,6 +12,7 @@ export function ContactCard({ payload }: { payload: ContactPayload }) {
   const { user_id, name, username, avatar, phone } = payload
   const app = useAppStore()
   const isMe = useApp(({ user }) => user.id === user_id || (!user_id && user.username === username))
+  const isMounted = useMounted()
   const [write, busy] = useAction(async () => {
     if (!user_id) return raise("vm:open-handle", username!)
     const { chats, createDirect } = app.getState()
@@ -18,7 +20,7 @@ export function ContactCard({ payload }: { payload: ContactPayload }) {
     // The card carries no key, and without one there is no chat with somebody new.
     const person = known?.peer ?? (await api<{ user: User }>(`/api/users/${user_id}`)).user
     const chat = known ?? (await createDirect(person))
-    raise("vm:open-chat", chat.id)
+    if (isMounted()) raise("vm:open-chat", chat.id)
   })
   const number = phone?.replace(/[^\d+]/g, "")
   return (
