@@ -195,8 +195,9 @@ export function CallHost({ link, me }: { link: CallLink; me: User }) {
         onDecline={one.declineWaiting}
         onAnswer={() => {
           const inGroup = group.getState().call
-          if (inGroup && inGroup.status !== "ringing-in") group.leave()
+          // Left first, the group call would let the waiting one ring.
           one.answerWaiting()
+          if (inGroup && inGroup.status !== "ringing-in") group.leave()
         }}
       />
       {denied && (
