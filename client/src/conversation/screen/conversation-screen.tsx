@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import type { GroupCallView, StartCall } from "@/calls/shared/call-link.ts"
 import { listen } from "@/core/base/window-events.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useOffline } from "@/core/hooks/use-offline.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Screen, useToast } from "@/core/ui/kit.ts"
@@ -51,6 +52,7 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
   const [screen] = useState(() => createOpenScreen({ app, chat, conversation, toast, atBottom }))
   const [sheet, setSheet] = useState<OpenSheet | null>(null)
   const offline = useOffline()
+  const isMounted = useMounted()
   const live = useLive(chat)
   useNoDrops()
 
@@ -113,7 +115,13 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
       <Report />
       <OpenComments />
       <BotLayer />
-      <ChatSheets sheet={sheet} calls={calls} isLive={live !== null} onOpen={setSheet} onLeft={onBack} />
+      <ChatSheets
+        {...{ sheet, calls }}
+        isLive={live !== null}
+        onOpen={setSheet}
+        // After a slow answer another chat may be open.
+        onLeft={() => isMounted() && onBack()}
+      />
     </OpenScreenContext>
   )
 }
