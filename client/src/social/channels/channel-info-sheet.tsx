@@ -29,7 +29,6 @@ export function ChannelInfoSheet({ chat, onClose, onLeft, initialView }: ChatInf
   const [view, setView] = useState<View | null>(initialView ?? null)
   const [over, setOver] = useState<"share" | "report" | null>(null)
   const myId = useApp((app) => app.user.id)
-  const replace = useReplaceChat()
   const link = chatLink(chat)
   const back = () => setView(null)
   const top = useRef<HTMLDivElement>(null)
@@ -47,15 +46,7 @@ export function ChannelInfoSheet({ chat, onClose, onLeft, initialView }: ChatInf
   return (
     <Sheet open tall title={view ? TITLES[view] : "Канал"} onClose={view ? back : onClose}>
       <div ref={top} />
-      {view === "edit" && (
-        <ChannelSettingsView
-          chat={chat}
-          onDone={(next) => {
-            replace(next)
-            back()
-          }}
-        />
-      )}
+      {view === "edit" && <ChannelSettingsView chat={chat} onDone={back} />}
       {view === "subs" && <ChannelSubscribersView chat={chat} isOwner={chat.my_role === "owner"} />}
       {view === "stats" && <ChannelStatsView chat={chat} />}
       {!view && <Main chat={chat} link={link} onView={setView} onOver={setOver} onClose={onClose} onLeft={onLeft} />}

@@ -3,6 +3,7 @@ import { useState } from "react"
 import { useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE, SITE_ORIGIN } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { Avatar, Field, Icon, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "../photo-picker.tsx"
@@ -16,8 +17,7 @@ const onlyPrice = (typed: string) => typed.replace(/[^\d.,]/g, "")
 
 interface Props {
   chat: Chat
-  /** With what the service has made of it. */
-  onDone: (chat: Chat) => void
+  onDone: () => void
 }
 
 export function ChannelSettingsView({ chat, onDone }: Props) {
@@ -25,6 +25,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
   const categories = useCategories()
   const toast = useToast()
   const replace = useReplaceChat()
+  const isMounted = useMounted()
   const [form, setForm] = useState(() => formOf(chat))
   const [photo, setPhoto] = useState<File | null>(null)
   const [noPhoto, setNoPhoto] = useState(false)
@@ -37,16 +38,17 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
     if (photo) formData.set("avatar", photo)
     else if (noPhoto) formData.set("remove_avatar", "true")
     const reply = await api<ChatReply>(path, { method: "PATCH", formData })
+    replace(reply.chat)
     toast("Сохранено", "success")
-    onDone(reply.chat)
+    if (isMounted()) onDone()
   })
   const [resetLink, resetting] = useAction(async () => {
     const reply = await api<ChatReply>(`${path}/invite/reset`, { method: "POST" })
+    replace(reply.chat)
     toast("Новая ссылка создана — старая больше не работает", "success")
     // With something changed here, closing would lose it.
     const isUntouched = !photo && !noPhoto && JSON.stringify(form) === JSON.stringify(formOf(chat))
-    if (isUntouched) onDone(reply.chat)
-    else replace(reply.chat)
+    if (isUntouched && isMounted()) onDone()
   })
 
   const toggle = (name: keyof ChannelForm, title: string, sub: string, disabled = false) => (

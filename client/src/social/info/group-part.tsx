@@ -12,6 +12,7 @@ import {
 } from "@/conversation/shared/chat-rights.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import type { IconProps } from "@/core/ui/icon.tsx"
 import { Avatar, askConfirm, Chevron, Confirm, LoadError, Row, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -123,11 +124,12 @@ function OpenMember({ chat, memberId, onClose }: { chat: Chat; memberId: number;
 function AddMembers({ chat, onClose }: { chat: Chat; onClose: () => void }) {
   const { loadUsers, addMembers } = useAppStore().getState()
   const toast = useToast()
+  const isMounted = useMounted()
   const { data, error, reload } = useLoad(() => loadUsers(), [loadUsers])
   const add = async (people: User[]) => {
     await addMembers(chat, people)
     toast("Участники добавлены", "success")
-    onClose()
+    if (isMounted()) onClose()
   }
   return (
     <PeoplePicker

@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { Avatar, Field, Icon, Sheet, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "../photo-picker.tsx"
 import { useChangeGroup } from "./change-group.ts"
@@ -13,6 +14,7 @@ export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () =
   const [noPhoto, setNoPhoto] = useState(false)
   const toast = useToast()
   const change = useChangeGroup(chat)
+  const isMounted = useMounted()
   const [save, saving] = useAction(async () => {
     const text = { name: name.trim(), about: about.trim() }
     if (!text.name) throw new Error("Введите название")
@@ -22,7 +24,8 @@ export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () =
     const body = { ...text, ...(noPhoto && { remove_avatar: true }) }
     await change("", { method: "PATCH", ...(photo ? { formData } : { body }) })
     toast("Сохранено", "success")
-    onClose()
+    // Opened again meanwhile, it may hold something new.
+    if (isMounted()) onClose()
   })
   const hasPhoto = Boolean(chat.avatar)
   return (
