@@ -43,6 +43,11 @@ test("a story and its file are for those who got a key, until they are hidden, b
   expect((await feedOf(boris)).authors).toEqual([])
   expect((await publish(boris, anna)).audience).toBe(0)
 
+  const last = await publish(vera, anna)
+  app.accounts.removeUser(vera.user)
+  app.clock.advance(1000)
+  await expect(anna.call("GET", `/api/stories/${last.id}/file`)).rejects.toEqual(refused)
+
   app.clock.advance(24 * 3600_000)
   expect((await feedOf(anna)).mine).toEqual([])
   await expect(anna.call("GET", `${path}/file`)).rejects.toEqual(refused)

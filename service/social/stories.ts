@@ -140,6 +140,9 @@ export function stories(app: Service) {
 
   clock.everySecond(() => {
     const oldest = clock.now() - LIFE_MS
-    for (const story of [...table.values()]) if (story.created_at <= oldest) remove(story)
+    for (const story of [...table.values()]) {
+      // They go with the account, too.
+      if (story.created_at <= oldest || !accounts.users.get(story.user_id)) remove(story)
+    }
   })
 }
