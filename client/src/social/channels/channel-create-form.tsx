@@ -68,6 +68,7 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
   return (
     <form
       className={css.form}
+      inert={busy}
       onSubmit={(event) => {
         event.preventDefault()
         void create()

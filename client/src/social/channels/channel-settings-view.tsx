@@ -62,6 +62,8 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
   return (
     <form
       className={css.form}
+      // What is changed after the press would be lost with "Сохранено".
+      inert={saving}
       onSubmit={(event) => {
         event.preventDefault()
         void save()

@@ -32,6 +32,8 @@ export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () =
     <Sheet open title="Название и фото" onClose={onClose}>
       <form
         className={css.profile}
+        // What is changed after the press would be lost with "Сохранено".
+        inert={saving}
         onSubmit={(event) => {
           event.preventDefault()
           void save()
