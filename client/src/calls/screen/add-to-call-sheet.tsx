@@ -3,8 +3,10 @@ import { useState } from "react"
 import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Empty, LoadError, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
 import { useFoundPeople } from "@/social/shared/use-found-people.ts"
+import css from "./group.module.css"
 
 interface Props {
   /** Not to be offered. */
@@ -58,7 +60,7 @@ export function AddToCallSheet({ exclude = [], onPick, onClose }: Props) {
           <Empty icon="search" title="Никого не найдено" text="Проверьте @имя" />
         ))
       )}
-      <div className="list">
+      <div className={cls("list", css.found)}>
         {offered.map((user) => (
           <Row
             key={user.id}

@@ -161,8 +161,8 @@ function Incoming({ gc, me, call, video, inside, title, onJoin }: ViewProps & { 
         </div>
         <h2>{adhoc ? nameOf(caller, "Вас") : call.chat_name}</h2>
         <Safe />
-        <p className={css.status}>
-          <Icon name="users" size={16} />{" "}
+        <p className={cls(css.status, group.invitation)}>
+          <Icon name="users" size={16} />
           {adhoc ? `приглашает вас в ${kind}` : `${nameOf(caller, "Вас")} начал(а) групповой ${kind}`}
         </p>
         {adhoc && others.length > 0 && <p>В звонке: {joinNames(others)}</p>}
