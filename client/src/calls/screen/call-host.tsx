@@ -74,8 +74,11 @@ export function CallHost({ link, me }: { link: CallLink; me: User }) {
       told,
       enterGroup,
       /** A call between two goes on as one of several. */
-      goOn: ({ chat_id, call_type, ...options }: CallMoved) =>
-        enterGroup({ id: chat_id, name: null }, call_type, { ...options, moved: true }),
+      async goOn({ chat_id, call_type, ...options }: CallMoved) {
+        // Both may have added somebody at the same moment: each hears of it twice.
+        if (group.getState().call?.chat_id === chat_id) return
+        await enterGroup({ id: chat_id, name: null }, call_type, { ...options, moved: true })
+      },
     }
   })
 
@@ -124,7 +127,8 @@ export function CallHost({ link, me }: { link: CallLink; me: User }) {
     group.clearNotice()
   }, [notice, group, toast])
 
-  const canAdd = call !== null || groupCall?.adhoc === true
+  // While one goes over into the other, somebody may be looking for the next person.
+  const canAdd = call !== null || moved !== null || groupCall?.adhoc === true
   useEffect(() => {
     if (!canAdd) setAdding(false)
   }, [canAdd])
