@@ -233,7 +233,7 @@ async function onIosDevicesChanged() {
   if (!wanted) return
   const has = outputs.headset !== undefined
   if (has && !had) wanted = "receiver"
-  if (has !== had) applyIosRoute("devices")
+  if (has !== had) await applyTwice("devices")
   notify()
 }
 

@@ -87,8 +87,8 @@ export async function setCallKit(on: boolean): Promise<boolean> {
     await register(token)
     return true
   } catch (error) {
-    // Perhaps only the answer was lost.
-    if (token) void forget(token)
+    // Perhaps only the answer was lost. Not later: it would undo the next try.
+    if (token) await forget(token)
     await tell(() => callKit?.enable({ on: false }))
     throw error
   }
