@@ -74,7 +74,7 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   await boris.route("**/subscribe", loseAnswer, { times: 1 })
   await pay.click()
   await expect(log.getByText("Для своих")).toBeVisible()
-  // What was paid is known by now: this is a second month.
+  // Whoever tries again after "no connection" doesn't pay for a second month.
   await button(boris, /^Подписка до .* продлить$/).click()
   await pay.click()
   await expect(boris.getByText(/^Подписка до \d+ \S+$/)).toBeVisible()
@@ -100,7 +100,7 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
     .getByRole("button", { name: /^Ночные истории/ })
     .last()
     .click()
-  await expect(anna.getByText("Вам за 30 дней · 15,75 USDT VLM")).toBeVisible()
+  await expect(anna.getByText("Вам за 30 дней · 8,75 USDT VLM")).toBeVisible()
   await anna.getByText("Статистика и охват").click()
   await expect(anna.getByText("Последние посты")).toBeAttached()
 })

@@ -25,8 +25,9 @@ export async function subscribeToChannel(app: AppStore, toast: ShowToast, chat: 
   if (!sure) return
   paying.add(chat.id)
   const path = `/api/channels/${chat.id}/subscribe`
-  // Renewals add up: a press after a lost answer must not be a second one, unless the chat told that the first was paid.
-  const { until } = await once([path, price, chat.sub_until], (idemKey) =>
+  // Renewals add up: a press after a lost answer must not be a second one. Not even when the chat tells meanwhile that
+  // the first was paid: whoever read "no connection" presses again to pay once.
+  const { until } = await once([path, price], (idemKey) =>
     api<SubscribeReply>(path, { method: "POST", body: { expected_price: price }, idemKey }),
   ).finally(() => paying.delete(chat.id))
   app.getState().setChats((chats) => changeChat(chats, chat.id, (old) => ({ ...old, sub_until: until })))
