@@ -59,7 +59,14 @@ test("a call of two takes in a third; everybody sees everybody, also after a los
     })
     await seesPeople(page, 3)
   }
+  // A camera that is switched off shows a face, not a black picture.
+  await button(vera, "Выключить камеру").click()
+  await seesPeople(anna, 2)
+  await button(vera, "Включить камеру").click()
+  await seesPeople(anna, 3)
   await button(anna, "Выйти").click()
+  await button(vera, "Поменять местами").click()
+  await seesPeople(vera, 2)
   await button(vera, "Выйти").click()
   await expect(boris.getByText("Звонок завершён — все вышли")).toBeVisible()
 })

@@ -42,6 +42,7 @@ export function ParticipantTile(props: Props) {
     connecting,
     className,
     avatarSize = 72,
+    onClick,
   } = props
   const element = useRef<HTMLVideoElement>(null)
   const [shown, setShown] = useState<MediaStream | null>(null)
@@ -56,8 +57,8 @@ export function ParticipantTile(props: Props) {
   }, [stream, picture])
 
   const hasPicture = video && shown === stream && liveVideo(stream) !== undefined
-  const content = (
-    <>
+  return (
+    <div className={cls(css.tile, className)}>
       {stream && (
         <video
           ref={element}
@@ -77,13 +78,19 @@ export function ParticipantTile(props: Props) {
           {connecting ? " · подключаем…" : reconnecting && " · связь…"}
         </span>
       )}
-    </>
-  )
-  if (!props.onClick) return <div className={cls(css.tile, className)}>{content}</div>
-  return (
-    <button type="button" className={cls(css.tile, className)} aria-label="Поменять местами" onClick={props.onClick}>
-      {content}
-    </button>
+      {onClick && (
+        // Laid over it: were the tile itself the button, its video would begin anew whenever it becomes one.
+        <button
+          type="button"
+          className={css.cover}
+          aria-label="Поменять местами"
+          onClick={(event) => {
+            event.stopPropagation()
+            onClick()
+          }}
+        />
+      )}
+    </div>
   )
 }
 
