@@ -191,7 +191,7 @@ export function createMesh(host: MeshHost) {
   }
 
   function rebuildLink(id: number, force = false) {
-    if (!host.isActive() || (!force && Date.now() - (rebuiltAt.get(id) ?? 0) < RESTART_PAUSE_MS)) return
+    if (isClosed || !host.isActive() || (!force && Date.now() - (rebuiltAt.get(id) ?? 0) < RESTART_PAUSE_MS)) return
     rebuiltAt.set(id, Date.now())
     closeLink(id, { keepTile: true })
     if (host.myId < id) return connectLink(id)

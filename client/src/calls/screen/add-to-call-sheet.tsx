@@ -55,7 +55,9 @@ export function AddToCallSheet({ exclude = [], onPick, onClose }: Props) {
         (query.length < 2 ? (
           <Empty icon="users" title="Кого позвать?" text="Введите имя или @имя" />
         ) : loading ? (
-          <Spinner />
+          <div className={css.waiting}>
+            <Spinner />
+          </div>
         ) : (
           <Empty icon="search" title="Никого не найдено" text="Проверьте @имя" />
         ))
