@@ -81,6 +81,10 @@ test("somebody refused asks, is allowed and calls; the list tells each their sid
   await button(boris, "Позвонить").click()
   await button(anna, "Принять").click()
   await expect(boris.getByText(/^00:0[1-9]$/).first()).toBeVisible()
+  await button(boris, "Ещё").click()
+  await button(boris, "Маска голоса").click()
+  await button(boris, "Робот").click()
+  await expect(boris.getByText("Голос изменён: робот")).toBeVisible()
   await button(boris, "Завершить").click()
   await button(boris, "Назад").click()
   for (const [page, side] of [
