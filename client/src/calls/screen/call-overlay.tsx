@@ -27,7 +27,15 @@ import {
   VoiceMaskPicker,
 } from "./call-controls.tsx"
 import { Frame, PillButtons } from "./call-frame.tsx"
-import { attachStream, fmtCallClock, liveVideo, markVideoReady, useSeconds, useVideoInputCount } from "./video.ts"
+import {
+  attachStream,
+  fmtCallClock,
+  liveVideo,
+  markVideoReady,
+  useHiddenButtons,
+  useSeconds,
+  useVideoInputCount,
+} from "./video.ts"
 
 export interface CallOverlayProps {
   call: CallState
@@ -76,7 +84,6 @@ export function CallOverlay(props: CallOverlayProps) {
   const toast = useToast()
   const [minimised, setMinimised] = useState(false)
   const [swapped, setSwapped] = useState(false)
-  const [uiHidden, setUiHidden] = useState(false)
   const [level] = useState(() => levelAbove(LEVELS.call))
   const audio = useRef<HTMLAudioElement>(null)
   const localVideo = useRef<HTMLVideoElement>(null)
@@ -116,9 +123,7 @@ export function CallOverlay(props: CallOverlayProps) {
   useEffect(() => () => playRemoteCallAudio(null), [])
 
   useEffect(() => {
-    if (isActive) return
-    setMinimised(false)
-    setUiHidden(false)
+    if (!isActive) setMinimised(false)
   }, [isActive])
   useEffect(() => {
     if (maskError) toast(maskError, "error")
@@ -137,8 +142,7 @@ export function CallOverlay(props: CallOverlayProps) {
     }
   }, [offersPip, onEnterPip])
 
-  const hideAllowed = hasVideo && isActive && isFull && !call.reconnecting
-  const hidden = uiHidden && hideAllowed
+  const [hidden, toggleButtons] = useHiddenButtons(hasVideo && isActive && isFull && !call.reconnecting)
   const swap = (isSmall: boolean) =>
     isSmall && !isPill && !localForced
       ? (event: React.MouseEvent) => {
@@ -147,9 +151,9 @@ export function CallOverlay(props: CallOverlayProps) {
         }
       : undefined
   const stage = (isActive || preCallVideo) && hasVideo && (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons come back with the keyboard's focus too
+    // biome-ignore lint/a11y/noStaticElementInteractions: any key brings the buttons back
     // biome-ignore lint/a11y/useKeyWithClickEvents: the same
-    <div className={css.stage} onClick={() => hideAllowed && setUiHidden(!uiHidden)}>
+    <div className={css.stage} onClick={toggleButtons}>
       <Picture
         element={remoteVideo}
         large={!localIsLarge}
@@ -212,10 +216,7 @@ export function CallOverlay(props: CallOverlayProps) {
             {...{ level, clock, hasVideo, isActive, offersPip, hidden }}
             videoLayout={hasVideo && (isActive || preCallVideo)}
             bothShown={showRemote && showLocal && !localForced}
-            onMinimise={() => {
-              setUiHidden(false)
-              setMinimised(true)
-            }}
+            onMinimise={() => setMinimised(true)}
           />
         )}
       </Frame>

@@ -28,8 +28,8 @@ import {
 import { Frame, PillButtons } from "./call-frame.tsx"
 import group from "./group.module.css"
 import { joinNames } from "./join-names.ts"
-import { ParticipantTile, Voices } from "./participant-tile.tsx"
-import { fmtCallClock, liveVideo, useSeconds, useVideoInputCount } from "./video.ts"
+import { ParticipantTile, Voice } from "./participant-tile.tsx"
+import { fmtCallClock, liveVideo, useHiddenButtons, useSeconds, useVideoInputCount } from "./video.ts"
 
 const MOST_PEOPLE = 8
 
@@ -97,6 +97,12 @@ export function GroupCallOverlay(props: Props) {
   else content = <Talk {...shared} onMinimise={onMinimise} />
   return (
     <Layer>
+      {/* Outside all views: a picture that comes or goes must not interrupt what is said. */}
+      {tiles
+        .flatMap(({ stream }) => stream?.getAudioTracks() ?? [])
+        .map((track) => (
+          <Voice key={track.id} track={track} />
+        ))}
       <Frame isPill={isPill} pip={call.pip} level={level} onRestore={() => setMinimised(false)}>
         {content}
       </Frame>
@@ -186,7 +192,6 @@ function SmallView({ gc, call, tiles, title, clock, video, pip }: ViewProps & { 
   const seen = video ? tiles.find(({ stream }) => liveVideo(stream)) : undefined
   const other = tiles.length === 1 ? tiles[0]!.user : undefined
   const people = tiles.length + 1
-  const voices = <Voices streams={tiles.map((tile) => (tile === seen ? null : (tile.stream ?? null)))} />
   const picture = seen && (
     <ParticipantTile
       className={pip ? group.whole : group.thumb}
@@ -201,7 +206,6 @@ function SmallView({ gc, call, tiles, title, clock, video, pip }: ViewProps & { 
   if (pip) {
     return (
       <>
-        {voices}
         {picture}
         <div className={css.pipLine}>
           {!seen && (
@@ -219,7 +223,6 @@ function SmallView({ gc, call, tiles, title, clock, video, pip }: ViewProps & { 
   }
   return (
     <>
-      {voices}
       {picture ?? <Icon name="users" size={22} />}
       <span className={css.pillText}>
         <b>{seen || !other ? title : nameOf(other)}</b>
@@ -368,16 +371,13 @@ function Talk(props: FullProps) {
   const { localStream } = useStore(gc)
   const controls = useControls(props)
   const { pad, add, moreOpen } = usePad(props, controls)
-  const [uiHidden, setUiHidden] = useState(false)
   const [swapped, setSwapped] = useState(false)
   const other = tiles.length === 1 ? tiles[0] : undefined
   const isDuo = other !== undefined
   useEffect(() => {
     if (!isDuo) setSwapped(false)
   }, [isDuo])
-  const canHide = video && isActive && !moreOpen
-  const hidden = canHide && uiHidden
-  const toggleUi = () => canHide && setUiHidden(!uiHidden)
+  const [hidden, toggleUi] = useHiddenButtons(video && isActive && !moreOpen)
   const calling = ringing.length > 0 ? ` · вызов: ${joinNames(ringing)}` : ""
   const people = tiles.length + 1
   const top = <Top {...props} add={add} />
@@ -389,7 +389,6 @@ function Talk(props: FullProps) {
       user={me}
       mirror={isMirrored(localStream)}
       video={call.call_type === "video" && !call.camOff}
-      muted
       {...more}
     />
   )
@@ -408,7 +407,7 @@ function Talk(props: FullProps) {
 
   if (other) {
     const sharing = call.screen ? "Вы показываете экран · " : other.screen ? "Показывает экран · " : ""
-    const where = call.adhoc || !call.chat_name ? "" : `${call.chat_name} · `
+    const where = call.adhoc || !call.chat_name ? "" : `${call.chat_name}\u00a0· `
     const status = !isActive
       ? "Подключение…"
       : other.reconnecting
@@ -424,7 +423,6 @@ function Talk(props: FullProps) {
     if (!video) {
       return (
         <Room label={`Звонок: ${nameOf(other.user)}`} onBack={onMinimise}>
-          <Voices streams={[other.stream ?? null]} />
           {top}
           <div className={css.who}>
             <div className={css.face}>
@@ -441,7 +439,7 @@ function Talk(props: FullProps) {
     const [large, small] = [cls(group.whole), group.corner]
     return (
       <>
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons come back with the keyboard's focus too */}
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: any key brings the buttons back */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
         <div className={css.stage} onClick={toggleUi}>
           {theirs(other, {
@@ -485,7 +483,7 @@ function Talk(props: FullProps) {
               : "Подключение…")}
         </span>
       </div>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons come back with the keyboard's focus too */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: any key brings the buttons back */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
       <div
         className={cls(group.grid, screens.length > 0 && group.withScreen)}
@@ -541,7 +539,6 @@ function VoiceRoom(props: FullProps) {
   )
   return (
     <Room label={title} onBack={onMinimise}>
-      <Voices streams={tiles.map(({ stream }) => stream ?? null)} />
       <Top {...props} />
       <div className={group.head}>
         <b>{title}</b>

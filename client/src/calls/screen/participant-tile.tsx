@@ -12,8 +12,6 @@ interface Props {
   user: User
   /** Of a large call: the server wants to know how large it is looked at. */
   picture?: SfuPicture | null
-  /** One's own tile makes no sound. */
-  muted?: boolean
   mirror?: boolean
   label?: string
   /** Stays readable beside a long name. */
@@ -27,13 +25,12 @@ interface Props {
   onClick?: () => void
 }
 
-/** One person in a group call: their picture or face, and their voice. */
+/** One person in a group call: their picture or face. */
 export function ParticipantTile(props: Props) {
   const {
     stream,
     user,
     picture,
-    muted,
     mirror,
     label,
     note,
@@ -64,7 +61,7 @@ export function ParticipantTile(props: Props) {
           ref={element}
           className={cls(css.video, mirror && css.mirrored, !hasPicture && css.unseen)}
           poster={TRANSPARENT_POSTER}
-          muted={muted}
+          muted
           autoPlay
           playsInline
           {...markVideoReady(() => setShown(stream))}
@@ -94,14 +91,9 @@ export function ParticipantTile(props: Props) {
   )
 }
 
-/** The voices of people who have no picture here. */
-export function Voices({ streams }: { streams: (MediaStream | null)[] }) {
-  return streams.map((stream) => stream && <Voice key={stream.id} stream={stream} />)
-}
-
-function Voice({ stream }: { stream: MediaStream }) {
+export function Voice({ track }: { track: MediaStreamTrack }) {
   const element = useRef<HTMLAudioElement>(null)
-  useLayoutEffect(() => attachStream(element.current, stream), [stream])
+  useLayoutEffect(() => attachStream(element.current, new MediaStream([track])), [track])
   return (
     // biome-ignore lint/a11y/useMediaCaption: a call
     <audio ref={element} autoPlay />

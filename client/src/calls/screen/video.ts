@@ -42,6 +42,19 @@ export function useVideoInputCount(enabled: boolean, stream: MediaStream | null)
   return count
 }
 
+/** Hides the buttons over a picture at a tap; the next one brings them back, and so does any key. */
+export function useHiddenButtons(allowed: boolean): [hidden: boolean, toggle: () => void] {
+  const [wanted, setWanted] = useState(false)
+  const hidden = wanted && allowed
+  useEffect(() => {
+    if (!hidden) return setWanted(false)
+    const show = () => setWanted(false)
+    window.addEventListener("keydown", show)
+    return () => window.removeEventListener("keydown", show)
+  }, [hidden])
+  return [hidden, () => setWanted(allowed && !wanted)]
+}
+
 /** Drawn anew every second while something counts. */
 export function useSeconds(since: number | undefined): number {
   const [, tick] = useState(0)
