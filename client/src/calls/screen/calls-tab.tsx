@@ -65,7 +65,9 @@ function Entry({ entry }: { entry: CallHistoryEntry }) {
     <Row
       left={<Avatar user={peer} size={46} />}
       title={
-        <span className={cls(isMissed && css.missed)}>{peer.display_name || peer.username || "Пользователь"}</span>
+        <span className={cls(css.name, isMissed && css.missed)}>
+          {peer.display_name || peer.username || "Пользователь"}
+        </span>
       }
       sub={
         <>
