@@ -3,7 +3,7 @@ import type { SocketEvents } from "../../contract/events.ts"
 import { badInput, forbidden } from "../base/failure.ts"
 import { iceServers } from "../base/ice.ts"
 import type { Service } from "../base/service.ts"
-import { type SocketCall, tabOf } from "../base/sockets.ts"
+import { type SendOptions, type SocketCall, tabOf } from "../base/sockets.ts"
 import { enterChat } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
 import { personOf } from "../chats/chat-views.ts"
@@ -80,6 +80,8 @@ export function calls(app: Service) {
   /** The call with the person named, as long as it rings or runs. */
   const callWith = (event: SocketCall) => store.liveBetween(event.user.id, peerOf(event))
   const isHere = (call: CallRecord, { user, socket }: SocketCall) => call.tabs[user.id]?.tab === tabOf(socket)
+  /** Where somebody talks or calls. */
+  const talkOf = (userId: number) => store.live().find(({ tabs }) => tabs[userId])?.tabs[userId]
   const placeOf = ({ socket, session }: SocketCall) => ({ tab: tabOf(socket), session: session.id })
 
   sockets.on("call:check", ({ user, data }): CallCheck => {
@@ -98,7 +100,10 @@ export function calls(app: Service) {
 
     const ring = (call: CallRecord) => {
       line.send(user.id, tabOf(socket), "call:ringing", { to_user_id: calleeId, online: sockets.isOnline(calleeId) })
-      sockets.sendTo(calleeId, "call:incoming", () => inviteFor(call))
+      // Of one browser's tabs, only the one that talks hears of a second call.
+      const busy = talkOf(calleeId)
+      const places: SendOptions[] = busy ? [{ exceptSession: busy.session }, { onlyTab: busy.tab }] : [{}]
+      for (const place of places) sockets.sendTo(calleeId, "call:incoming", () => inviteFor(call), place)
     }
     const known = callWith(event)
     if (known) {
@@ -208,10 +213,12 @@ export function calls(app: Service) {
     pass(event, "call:video", { from_user_id: event.user.id, on: event.data.on === true }),
   )
 
-  sockets.onConnect(({ user, socket }) => {
+  sockets.onConnect(({ user, session, socket }) => {
+    const busy = talkOf(user.id)
+    const isBeside = busy?.session === session.id && busy.tab !== tabOf(socket)
     for (const call of store.live()) {
       if (call.callee_id !== user.id) continue
-      if (call.status === "ringing") socket.emit("call:incoming", inviteFor(call))
+      if (call.status === "ringing") !isBeside && socket.emit("call:incoming", inviteFor(call))
       // It may have rung while the call was answered elsewhere.
       else if (call.tabs[user.id]?.tab !== tabOf(socket)) socket.emit("call:taken", { from_user_id: call.caller_id })
     }
