@@ -240,6 +240,7 @@ interface PictureProps extends ReturnType<typeof markVideoReady> {
 }
 
 function Picture({ element, large, shown, waiting, mirrored, onClick, ...events }: PictureProps) {
+  const [wide, setWide] = useState(false)
   return (
     <video
       ref={element}
@@ -249,11 +250,17 @@ function Picture({ element, large, shown, waiting, mirrored, onClick, ...events 
         large ? css.large : css.small,
         waiting && css.waiting,
         mirrored && css.mirrored,
+        wide && css.wide,
       )}
       hidden={!shown}
       poster={TRANSPARENT_POSTER}
       onClick={onClick}
       {...events}
+      onResize={(event) => {
+        const { videoWidth, videoHeight } = event.currentTarget
+        setWide(videoWidth > videoHeight)
+        events.onResize(event)
+      }}
       muted
       autoPlay
       playsInline
