@@ -1,21 +1,9 @@
 import type { Page } from "playwright/test"
+import { seesPeople } from "../harness/calls.ts"
 import { expect, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
-
-/** So many people are seen moving, oneself included. */
-const seesPeople = (page: Page, count: number) =>
-  page.waitForFunction((count) => {
-    const moving = [...document.querySelectorAll("video")].filter((video) => {
-      const { totalVideoFrames: frames } = video.getVideoPlaybackQuality()
-      // A video that shows another stream counts anew.
-      const before = Math.min(frames, Number(video.dataset.frames ?? frames))
-      video.dataset.frames = String(before)
-      return getComputedStyle(video).opacity === "1" && frames > before + 5
-    })
-    return moving.length === count
-  }, count)
 
 /** The page comes to the front, or another tab covers it. */
 const look = (page: Page, seen: boolean) =>
@@ -54,9 +42,6 @@ test("a call of two takes in a third; everybody sees everybody, also after a los
   await service.tell("relay", { paused: false })
   for (const page of [anna, boris, vera]) {
     await expect(page.getByText(/ · связь…/)).toHaveCount(0, { timeout: 60_000 })
-    await page.evaluate(() => {
-      for (const video of document.querySelectorAll("video")) delete video.dataset.frames
-    })
     await seesPeople(page, 3)
   }
   // A camera that is switched off shows a face, not a black picture.
