@@ -46,10 +46,12 @@ interface Talk {
   sfu: SfuSession | null
   /** The version of the group's key that the frames are sealed with. */
   keyVersion?: number
-  /** Each entry replaces the connections of the one before. */
-  entry: number
   /** The seat was lost during the call, and is asked for again. */
   isReturning?: boolean
+  /** Ends the connection to the server of large calls. */
+  sfuEnd?: AbortController
+  /** One's own screen, which goes there beside the camera. */
+  screen?: MediaStreamTrack
 }
 
 type Answer = { ok?: boolean; error?: string }
@@ -155,26 +157,26 @@ export function createGroupEngine(app: AppStore) {
   }
 
   /** The host of one's own media: to the server of a large call, or to everybody. */
-  const captureHost = (mine: Talk, shown: { screen?: MediaStreamTrack } = {}): CaptureHost => ({
+  const captureHost = (mine: Talk): CaptureHost => ({
     async send(kind, track) {
       if (mine.sfu) await mine.sfu.send(kind, track)
       else await mine.mesh?.send(kind, track && isSeen(track) ? track : null)
     },
     get sendScreen() {
-      const { sfu } = mine
-      if (!sfu) return undefined
+      if (!mine.sfuEnd) return undefined
       return async (track: MediaStreamTrack | null) => {
-        const { screen } = shown
-        shown.screen = track ?? undefined
-        if (track) await sfu.publishScreen(track)
-        else if (screen) await sfu.unpublishScreen(screen)
+        const { screen, sfu } = mine
+        mine.screen = track ?? undefined
+        if (track) await sfu?.publishScreen(track)
+        else if (screen) await sfu?.unpublishScreen(screen)
       }
     },
     show(patch) {
       if (!isOn(mine)) return
       update(patch)
       if (patch.screen !== undefined && !mine.sfu) mine.mesh?.tellAll({ media: { screen: patch.screen } })
-      if (patch.muted !== undefined) void mine.sfu?.mute("audio", patch.muted).catch(() => {})
+      if (patch.muted !== undefined) void mine.sfu?.settle("audio").catch(() => {})
+      if (patch.camOff !== undefined) void mine.sfu?.settle("video").catch(() => {})
     },
     publish: (localStream) => isOn(mine) && store.setState({ localStream }),
   })
@@ -193,7 +195,7 @@ export function createGroupEngine(app: AppStore) {
     const muted = options.muted ?? voice
     const speaker = hasNativeRoute() ? (options.speaker ?? (call_type === "video" || voice)) : undefined
     prepareIosCallAudio()
-    const mine: Talk = { chatId: chat.id, capture: null, mesh: null, sfu: null, entry: 0 }
+    const mine: Talk = { chatId: chat.id, capture: null, mesh: null, sfu: null }
     talk = mine
     if (options.moved) endOwed = true
     const camOff = options.camOff === true
@@ -233,7 +235,7 @@ export function createGroupEngine(app: AppStore) {
     talk = null
     if (over) {
       over.mesh?.close()
-      void over.sfu?.leave()
+      over.sfuEnd?.abort()
       over.capture?.close()
       audio.end()
     }
@@ -283,56 +285,56 @@ export function createGroupEngine(app: AppStore) {
 
   async function enterSfu(mine: Talk, capture: Capture) {
     const { chatId } = mine
-    const entry = ++mine.entry
     // A second connection of the same person would end the first one, and with it the call.
-    const older = mine.sfu
+    mine.sfuEnd?.abort()
     mine.sfu = null
-    await older?.leave()
-    const isCurrent = () => isOn(mine) && mine.entry === entry
+    const end = new AbortController()
+    const { signal } = end
+    mine.sfuEnd = end
     try {
       const chat = chatOf(chatId)
       const chatKey = chat ? await fetchChatKey(chat).catch(() => null) : null
-      if (!isCurrent()) return
-      const sent = capture.tracks()
+      signal.throwIfAborted()
       const session = await joinSfu({
         chatId,
         chatKey,
         iceServers: mine.servers,
-        stream: new MediaStream(sent),
-        muted: view().call?.muted === true,
-        onPeer: (id, stream, screen, picture) =>
-          isCurrent() && showPeer(chatId)(id, { stream, screen, picture, reconnecting: false }),
-        onLeft: (id) => isCurrent() && showPeer(chatId)(id, null),
-        onDrop: () => isCurrent() && mine.sfu && giveUp(mine, "Связь с сервером звонков потеряна"),
+        signal,
+        isOff: capture.isOff,
+        onPeer: (id, stream, screen, picture) => showPeer(chatId)(id, { stream, screen, picture, reconnecting: false }),
+        onLeft: (id) => showPeer(chatId)(id, null),
+        onDrop: () => mine.sfu && giveUp(mine, "Связь с сервером звонков потеряна"),
       })
-      if (!isCurrent()) return void session.leave()
       mine.sfu = session
       mine.keyVersion = chatKey?.version
-      // What was switched while it connected.
-      const now = capture.tracks()
-      for (const kind of ["audio", "video"] as const) {
-        const track = now.find((one) => one.kind === kind) ?? null
-        const was = sent.find((one) => one.kind === kind) ?? null
-        if (track !== was) await session.send(kind, track).catch(() => {})
-      }
-      await session.mute("audio", view().call?.muted === true).catch(() => {})
+      // It may have changed while this connected.
+      void renewKey()
+      const sent = capture.tracks().map((track) => session.send(track.kind as "audio" | "video", track))
+      if (mine.screen?.readyState === "live") sent.push(session.publishScreen(mine.screen))
+      await Promise.all(sent)
     } catch (error) {
-      if (isCurrent()) giveUp(mine, (error as Error).message || "Не удалось войти в большой звонок")
+      if (!signal.aborted) giveUp(mine, (error as Error).message || "Не удалось войти в большой звонок")
     }
   }
 
   /** Somebody has left the group: it has another key, and a newcomer knows only that one. */
-  const stopKeys = app.subscribe(({ chats }, old) => {
+  async function renewKey() {
     const mine = talk
-    if (chats === old.chats || !mine?.sfu) return
-    const chat = chatOf(mine.chatId)
+    const chat = mine?.sfu ? chatOf(mine.chatId) : undefined
     const version = chat?.key?.key_version
-    if (!chat || version === undefined || version === mine.keyVersion) return
+    if (!mine || !chat || version === undefined || version === mine.keyVersion) return
+    const before = mine.keyVersion
     mine.keyVersion = version
-    fetchChatKey(chat)
-      .then((key) => (key && isOn(mine) ? mine.sfu?.setKey(key) : undefined))
-      .catch((error) => console.warn("[group call] key", error))
-  })
+    try {
+      const key = await fetchChatKey(chat)
+      if (key && mine.keyVersion === version) await mine.sfu?.setKey(key)
+    } catch (error) {
+      console.warn("[group call] key", error)
+      // The next change of the list tries again.
+      if (mine.keyVersion === version) mine.keyVersion = before
+    }
+  }
+  const stopKeys = app.subscribe(({ chats }, old) => void (chats !== old.chats && renewKey()))
 
   /** An event of the call that this person is in; nothing for the others. */
   const current = (chatId: number | undefined) => {
@@ -557,9 +559,8 @@ export function createGroupEngine(app: AppStore) {
       if (call.screen) return Promise.reject(new Error("Сначала остановите показ экрана"))
       if (mine.capture.camera()) {
         mine.capture.toggleCam()
-        const off = view().call?.camOff === true
-        if (mine.sfu) void mine.sfu.mute("video", off).catch(() => {})
-        else void mine.mesh?.send("video", off ? null : mine.capture.camera()!)
+        const camera = view().call?.camOff ? null : mine.capture.camera()!
+        void mine.mesh?.send("video", camera)
         return
       }
       return mine.capture.addCamera().then(() => {

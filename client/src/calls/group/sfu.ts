@@ -2,6 +2,7 @@ import type { IceServer } from "@contract/auth.ts"
 import type { SfuTicket } from "@contract/group-calls.ts"
 import { bytesToHex } from "@noble/hashes/utils.js"
 import type { RemoteParticipant, Room, TrackPublication } from "livekit-client"
+import { runSerial } from "@/core/base/async.ts"
 import { utf8 } from "@/core/base/crypto.ts"
 import { api } from "@/core/net/api.ts"
 import { getBase } from "@/core/net/mirrors.ts"
@@ -15,13 +16,16 @@ async function frameKey(chatId: number, chatKey: ChatKey): Promise<string> {
   return bytesToHex(new Uint8Array(await crypto.subtle.sign("HMAC", key, label)))
 }
 
+type Kind = "audio" | "video"
+
 interface JoinOptions {
   chatId: number
   chatKey: ChatKey | null
   iceServers?: IceServer[]
-  /** What goes out from the first moment. */
-  stream: MediaStream
-  muted: boolean
+  /** Ends the connection, also one that is only being made. */
+  signal: AbortSignal
+  /** Nothing of that kind is to be heard or seen now. */
+  isOff(kind: Kind): boolean
   onPeer(userId: number, stream: MediaStream, screen: boolean, picture: SfuPicture | null): void
   onLeft(userId: number): void
   /** The connection is lost for good. */
@@ -30,10 +34,9 @@ interface JoinOptions {
 
 /** Enters a call through the server for large calls, every frame of it sealed. */
 export async function joinSfu(options: JoinOptions) {
-  const { chatId, chatKey, iceServers, stream, muted, onPeer, onLeft, onDrop } = options
-  const { ExternalE2EEKeyProvider, isE2EESupported, Room, RoomEvent, setLogLevel, Track } = await import(
-    "livekit-client"
-  )
+  const { chatId, chatKey, iceServers, signal, isOff, onPeer, onLeft, onDrop } = options
+  const library = await import("livekit-client")
+  const { ExternalE2EEKeyProvider, isE2EESupported, Room, RoomEvent, setLogLevel, Track } = library
   // It would write down who is in the call.
   setLogLevel("error")
   if (!isE2EESupported()) {
@@ -52,20 +55,18 @@ export async function joinSfu(options: JoinOptions) {
     singlePeerConnection: false,
     encryption: { keyProvider, worker },
   })
-  let isOver = false
-  const leave = async () => {
-    if (isOver) return
-    isOver = true
-    // The capture goes on: it is the engine's.
-    await room.disconnect(false).catch(() => {})
-    worker.terminate()
-  }
+  // The capture goes on: it is the engine's.
+  const leave = () =>
+    room
+      .disconnect(false)
+      .catch(() => {})
+      .finally(() => worker.terminate())
 
   const idOf = ({ identity }: { identity: string }) => Number(identity) || 0
   /** `gone`: while its end is being told, the participant still holds the track. */
   const update = (participant: RemoteParticipant, gone?: TrackPublication) => {
     const id = idOf(participant)
-    if (!id || isOver) return
+    if (!id || signal.aborted) return
     const publications = [...participant.trackPublications.values()].filter((one) => one !== gone && one.track)
     const seen = (source: string) => publications.find((one) => one.source === source && !one.isMuted)
     const screen = seen(Track.Source.ScreenShare)
@@ -85,49 +86,55 @@ export async function joinSfu(options: JoinOptions) {
   room.on(RoomEvent.TrackUnmuted, onMute)
   room.on(RoomEvent.ParticipantDisconnected, (participant) => {
     const id = idOf(participant)
-    if (id && !isOver) onLeft(id)
+    if (id && !signal.aborted) onLeft(id)
   })
   // Also told for one's own leaving.
-  room.on(RoomEvent.Disconnected, () => !isOver && onDrop())
+  room.on(RoomEvent.Disconnected, () => !signal.aborted && onDrop())
 
   const sourceOf = { audio: Track.Source.Microphone, video: Track.Source.Camera } as const
-  const publication = (kind: "audio" | "video") => room.localParticipant.getTrackPublication(sourceOf[kind])
-  const publish = (track: MediaStreamTrack, kind: "audio" | "video") =>
-    room.localParticipant.publishTrack(track, { source: sourceOf[kind], stopMicTrackOnMute: false })
-
-  const mute = async (kind: "audio" | "video", on: boolean) => {
-    const known = publication(kind)
-    await (on ? known?.mute() : known?.unmute())
+  const publication = (kind: Kind) => room.localParticipant.getTrackPublication(sourceOf[kind])
+  const publish = async (track: MediaStreamTrack, kind: Kind) => {
+    const LocalTrack = kind === "audio" ? library.LocalAudioTrack : library.LocalVideoTrack
+    const sent = new LocalTrack(track, undefined, true)
+    // The library switches on what it is given: for a moment everybody would hear a microphone that is off.
+    if (isOff(kind)) await sent.mute()
+    await room.localParticipant.publishTrack(sent, { source: sourceOf[kind], stopMicTrackOnMute: false })
   }
+  const settle = async (kind: Kind) => {
+    const known = publication(kind)
+    await (isOff(kind) ? known?.mute() : known?.unmute())
+  }
+  const inOrder = runSerial()
 
   try {
     await room.setE2EEEnabled(true)
     const address = (getBase() || location.origin).replace(/^http/, "ws") + ticket.path
+    signal.throwIfAborted()
+    signal.addEventListener("abort", leave)
     await room.connect(
       address,
       ticket.token,
       iceServers?.length ? { rtcConfig: { iceServers: iceServers as RTCIceServer[] } } : {},
     )
-    for (const track of stream.getTracks()) await publish(track, track.kind as "audio" | "video")
-    if (muted) await mute("audio", true)
+    signal.throwIfAborted()
   } catch (error) {
-    // Without this a ghost of the person would stay in the call.
     await leave()
     throw error
   }
 
   return {
-    /** This picture or voice from now on; null mutes it, so that nobody sees a picture that stands still. */
-    async send(kind: "audio" | "video", track: MediaStreamTrack | null) {
-      const known = publication(kind)
-      if (!track) return mute(kind, true)
-      if (!known?.track) return void (await publish(track, kind))
-      // The library switches the new track off where the old one was muted.
-      const { enabled } = track
-      await known.track.replaceTrack(track, true)
-      if (kind === "video") await mute(kind, !enabled)
-    },
-    mute,
+    /** This picture or voice from now on; null when there is none. */
+    send: (kind: Kind, track: MediaStreamTrack | null) =>
+      inOrder(async () => {
+        const known = publication(kind)?.track
+        // A new track is switched on where the old one was.
+        if (isOff(kind)) await known?.mute()
+        if (track && known) await known.replaceTrack(track, true)
+        else if (track) await publish(track, kind)
+        await settle(kind)
+      }),
+    /** After something was switched on or off. */
+    settle,
     async publishScreen(track: MediaStreamTrack) {
       await room.localParticipant.publishTrack(track, { source: Track.Source.ScreenShare })
     },
@@ -136,7 +143,6 @@ export async function joinSfu(options: JoinOptions) {
     },
     /** After a member has gone, the group has another key. */
     setKey: async (next: ChatKey) => keyProvider.setKey(await frameKey(chatId, next)),
-    leave,
   }
 }
 

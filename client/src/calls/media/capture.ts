@@ -193,6 +193,8 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       return [mask?.track ?? microphone(), video].filter((track) => track !== undefined && track !== null)
     },
     screen: () => screen,
+    /** Nothing of that kind is to be heard or seen now. */
+    isOff: (kind: "audio" | "video") => (kind === "audio" ? muted : camOff || !liveCamera()),
 
     toggleMute() {
       if (!microphone()) return
