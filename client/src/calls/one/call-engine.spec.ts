@@ -125,3 +125,20 @@ test("nobody is seen whose camera is off or whose app is away", async ({ caller 
   })
   expect(isOn).toBe(false)
 })
+
+test("who can't answer for want of a microphone reads why", async ({ caller }) => {
+  const [anna, boris] = [await caller("Анна"), await caller("Борис")]
+  await call(anna, boris)
+  await is("ringing-in", boris)
+  const reason = await boris.page.evaluate(async (from_user) => {
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException("", "NotAllowedError"))
+    const { engine } = window.calls
+    await engine.acceptCall()
+    // The service tells all tabs that it rings no more.
+    engine.take("call:taken", { from_user_id: from_user.id })
+    engine.take("call:hangup", { from_user })
+    return engine.getState().call?.failReason
+  }, anna.user)
+  expect(reason).toBe("Нет доступа к микрофону или камере — разрешите его в настройках")
+  await is("none", anna, boris)
+})

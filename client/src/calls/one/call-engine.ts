@@ -84,6 +84,8 @@ export function createCallEngine(app: AppStore) {
   const update = (patch: Partial<CallState>) =>
     store.setState(({ call }) => (call ? { call: { ...call, ...patch } } : {}))
   const isOn = (mine: Talk) => talk === mine
+  /** Over already: its text stands for a moment, whatever the other side says to that. */
+  const hasFailed = () => view().call?.status === "failed"
   /** Without a name, or without a call, an event counts. */
   const isCurrentPeer = (id: number | undefined) => !id || !talk || talk.peer.id === id
   /** With whom this page has just talked. */
@@ -562,7 +564,7 @@ export function createCallEngine(app: AppStore) {
         actions.forget(waiting.chat_id)
         return setWaitingCall(null)
       }
-      if (!isCurrentPeer(from_user?.id)) return
+      if (!isCurrentPeer(from_user?.id) || hasFailed()) return
       // Also without a call: the phone may ring for one that the page never heard of, and have been answered.
       if (!talk) actions.forget()
       teardown("peer-hangup")
@@ -571,6 +573,7 @@ export function createCallEngine(app: AppStore) {
       if (!from_user_id) return
       if (view().waiting?.from_user.id === from_user_id) return setWaitingCall(null)
       if (!talk || talk.peer.id !== from_user_id || talk.isCaller || talk.link.isConnected()) return
+      if (hasFailed()) return
       talk.diag.log("taken-elsewhere")
       teardown("taken")
     },
