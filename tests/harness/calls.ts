@@ -16,21 +16,27 @@ export async function seesPeople(page: Page, count: number): Promise<void> {
   await page.waitForFunction(movingSince, count)
 }
 
-/** The other one of a call between two is heard. */
-export async function hearsSomebody(page: Page): Promise<void> {
-  const ear = await page.evaluateHandle(() => {
+/** So many others are heard from now on. */
+export async function hearsPeople(page: Page, count: number): Promise<void> {
+  const ears = await page.evaluateHandle((count) => {
     const context = new AudioContext()
-    const ear = context.createAnalyser()
-    let heard: unknown
+    const voices = new Map<MediaStreamTrack, { ear: AnalyserNode; isHeard?: boolean }>()
     return () => {
-      const stream = document.querySelector<HTMLAudioElement>(":is(.call-overlay, .call-mini) audio")?.srcObject
-      if (stream && stream !== heard) context.createMediaStreamSource(stream as MediaStream).connect(ear)
-      heard = stream
-      const wave = new Float32Array(ear.fftSize)
-      ear.getFloatTimeDomainData(wave)
-      return wave.some((level) => Math.abs(level) > 0.02)
+      const playing = [...document.querySelectorAll("audio")]
+      const tracks = playing.flatMap(({ srcObject }) => (srcObject as MediaStream | null)?.getAudioTracks() ?? [])
+      const heard = tracks.filter((track) => {
+        const voice = voices.get(track) ?? { ear: context.createAnalyser() }
+        if (!voices.has(track)) context.createMediaStreamSource(new MediaStream([track])).connect(voice.ear)
+        voices.set(track, voice)
+        const wave = new Float32Array(voice.ear.fftSize)
+        voice.ear.getFloatTimeDomainData(wave)
+        voice.isHeard ||= wave.some((level) => Math.abs(level) > 0.02)
+        return voice.isHeard
+      })
+      if (heard.length === count) void context.close()
+      return heard.length === count
     }
-  })
-  await page.waitForFunction((isLoud) => isLoud(), ear)
-  await ear.dispose()
+  }, count)
+  await page.waitForFunction((areHeard) => areHeard(), ears)
+  await ears.dispose()
 }

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { hearsSomebody, seesPeople } from "../harness/calls.ts"
+import { hearsPeople, seesPeople } from "../harness/calls.ts"
 import { expect, openTab, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
@@ -47,7 +47,7 @@ test("with cameras and a screen two go on talking: somebody else calls, the netw
     for (const page of [anna, boris]) {
       await expect(callOn(page).getByText(/\d\d:\d\d$/)).toBeVisible()
       await seesPeople(page, 2)
-      await hearsSomebody(page)
+      await hearsPeople(page, 1)
     }
     for (const page of besides) await expect(callOn(page)).toBeHidden()
   }

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { seesPeople } from "../harness/calls.ts"
+import { hearsPeople, seesPeople } from "../harness/calls.ts"
 import { expect, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
@@ -77,10 +77,11 @@ test("a voice room rings nobody; hands go up, and an administrator keeps order",
   await expect(button(vera, "Включить микрофон")).toBeVisible()
 })
 
-test("a group's video call goes through the server: a screen, another tab, and the group's next key", async ({
+test("a group's video call goes through the server: a screen, another tab, a lost network, the group's next key", async ({
   person,
   service,
 }) => {
+  test.slow()
   const people = [await person("Анна"), await person("Борис", "desktop"), await person("Вера")] as const
   const [anna, boris, vera] = people.map(({ page }) => page) as [Page, Page, Page]
   const group = await openSealedChat(service.origin, people[0], [people[1], people[2]], "Дача")
@@ -89,7 +90,13 @@ test("a group's video call goes through the server: a screen, another tab, and t
   await button(anna, "Групповой видеозвонок").click()
   await button(boris, "Присоединиться").click()
   await button(vera, "Присоединиться").click()
-  for (const page of [anna, boris, vera]) await seesPeople(page, 3)
+  const everybodyIsThere = async () => {
+    for (const page of [anna, boris, vera]) {
+      await seesPeople(page, 3)
+      await hearsPeople(page, 2)
+    }
+  }
+  await everybodyIsThere()
 
   await button(boris, "Ещё").click()
   await button(boris, "Показать экран").click()
@@ -103,7 +110,28 @@ test("a group's video call goes through the server: a screen, another tab, and t
   await look(boris, false)
   for (const page of [anna, vera]) await seesPeople(page, 2)
   await look(boris, true)
-  for (const page of [anna, boris, vera]) await seesPeople(page, 3)
+  await everybodyIsThere()
+
+  // Away for so long that she has to enter anew: what was off stays off.
+  await button(vera, "Выключить камеру").click()
+  await button(vera, "Выключить микрофон").click()
+  await vera.context().setOffline(true)
+  await service.tell("drop-sockets", { user_id: people[2].user.id })
+  for (const advance_ms of [1000, 31_000]) await service.tell("clock", { advance_ms })
+  await expect(anna.getByText("Вера")).toHaveCount(0)
+  await vera.context().setOffline(false)
+  await expect(anna.getByText("Вера", { exact: true })).toBeVisible()
+  await seesPeople(vera, 2)
+  await hearsPeople(vera, 2)
+  const pictures = (page: Page) =>
+    page.evaluate(
+      () => [...document.querySelectorAll("video")].filter((video) => getComputedStyle(video).opacity === "1").length,
+    )
+  expect(await pictures(anna)).toBe(2)
+  await hearsPeople(anna, 1)
+  await button(vera, "Включить камеру").click()
+  await button(vera, "Включить микрофон").click()
+  await everybodyIsThere()
 
   // Whoever is removed is out at once, and can't open what the others say from then on.
   await anna.request.delete(`/api/groups/${group.id}/members/${people[1].user.id}`, {
@@ -112,5 +140,8 @@ test("a group's video call goes through the server: a screen, another tab, and t
   await expect(boris.getByRole("dialog")).toHaveCount(0)
   await button(vera, "Выйти").click()
   await vera.getByText("Присоединиться").click()
-  for (const page of [anna, vera]) await seesPeople(page, 2)
+  for (const page of [anna, vera]) {
+    await seesPeople(page, 2)
+    await hearsPeople(page, 1)
+  }
 })
