@@ -112,6 +112,11 @@ test("a group's video call goes through the server: a screen, another tab, a los
   await look(boris, true)
   await everybodyIsThere()
 
+  await service.tell("relay", { paused: true })
+  await seesPeople(anna, 1)
+  await service.tell("relay", { paused: false })
+  await everybodyIsThere()
+
   // Away for so long that she has to enter anew: what was off stays off.
   await button(vera, "Выключить камеру").click()
   await button(vera, "Выключить микрофон").click()

@@ -48,6 +48,12 @@ export async function joinSfu(options: JoinOptions) {
   await keyProvider.setKey(await frameKey(chatId, chatKey))
   const { default: FrameWorker } = await import("livekit-client/e2ee-worker?worker")
   const worker = new FrameWorker()
+  // The library throws when word comes of somebody who has left meanwhile.
+  worker.addEventListener("message", (event) => {
+    const { kind, data } = event.data
+    const id = kind === "enable" && data.participantIdentity
+    if (id && !room.getParticipantByIdentity(id)) event.stopImmediatePropagation()
+  })
   const room: Room = new Room({
     adaptiveStream: true,
     dynacast: true,
