@@ -47,7 +47,14 @@ const figures: Figure[] = []
 try {
   const open = async () => {
     const viewport = { width: 390, height: 844 }
-    const context = await browser.newContext({ viewport, locale: "ru-RU", baseURL: world.service.origin })
+    // The worker would answer the empty page with the app.
+    const serviceWorkers = "block"
+    const context = await browser.newContext({
+      viewport,
+      serviceWorkers,
+      locale: "ru-RU",
+      baseURL: world.service.origin,
+    })
     await context.addInitScript({ path: join(HERE, "probe.js") })
     const page = await context.newPage()
     page.on("pageerror", (error) => console.error("[page]", error))
