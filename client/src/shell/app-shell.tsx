@@ -207,7 +207,6 @@ const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }
 })
 
 const ChatPane = memo(function ChatPane({ parts, chat }: { parts: ShellParts; chat: Chat | undefined }) {
-  const startCall = useStore(parts.calls, (state) => state.actions?.start)
   const groupCall = useStore(parts.calls, (state) => state.group)
   return (
     <div className={css.chat}>
@@ -217,7 +216,7 @@ const ChatPane = memo(function ChatPane({ parts, chat }: { parts: ShellParts; ch
             key={chat.id}
             chat={chat}
             onBack={parts.place.closeChat}
-            onCall={startCall}
+            onCall={parts.calls.startCall}
             groupCall={groupCall}
           />
         ) : (

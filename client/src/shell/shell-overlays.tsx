@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from "react"
+import { type ReactNode, useEffect, useRef } from "react"
 import { useStore } from "zustand"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -28,12 +28,20 @@ import { NewSessionSheet } from "./new-session-sheet.tsx"
 import type { ShellParts } from "./shell-parts.ts"
 import { UNSEEN, Unasked } from "./unasked.tsx"
 
+/** The chats come first. */
+const CALLS_AFTER_MS = 1500
+
 /** What floats above the tabs: some always there and unseen, most of it opened by a request. */
 export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: boolean }) {
   const { app, place, calls } = parts
   const { rules, join, qr, deal, shop, listing, caseId, newSession, passwordChange } = useStore(place)
   const { user, tourDue, finishTour } = useApp(({ user, tourDue, finishTour }) => ({ user, tourDue, finishTour }))
   const calling = useStore(calls, (state) => state.busy)
+  const callsWanted = useStore(calls, (state) => state.wanted)
+  useEffect(() => {
+    const timer = setTimeout(() => calls.setState({ wanted: true }), CALLS_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [calls])
   const clear = (request: Partial<Place>) => () => place.setState(request)
   // Nobody is shown an advertisement right after the tour.
   const toured = useRef(false)
@@ -45,9 +53,11 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
 
   return (
     <>
-      <Unasked>
-        <CallHost link={calls} me={user} />
-      </Unasked>
+      {callsWanted && (
+        <Unasked>
+          <CallHost link={calls} me={user} />
+        </Unasked>
+      )}
       {tourDue && (
         <Unasked>
           <OnboardingTour onDone={finishTour} />

@@ -379,7 +379,9 @@ export function createGroupEngine(app: AppStore) {
       for (const id of mine.mesh?.ids() ?? []) if (!inside.has(id)) mine.mesh?.closeLink(id)
     },
     "gcall:ended"({ chat_id, moved, reason }) {
-      if (!moved) store.setState(({ rooms }) => ({ rooms: { ...rooms, [chat_id]: undefined } }))
+      // At the start every group without a call says so: nothing has changed for them.
+      if (!moved && view().rooms[chat_id])
+        store.setState(({ rooms }) => ({ rooms: { ...rooms, [chat_id]: undefined } }))
       const { call } = view()
       if (call?.chat_id !== chat_id) return
       if (call.status === "ringing-in") return store.setState({ call: null })

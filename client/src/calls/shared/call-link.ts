@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import type { GroupRoom } from "@contract/group-calls.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
+import { isNative } from "@/core/base/platform.ts"
 import type { SocketActions } from "@/core/chats/app-store.ts"
 
 /** "voice" joins a group's voice room without ringing anybody. */
@@ -23,6 +24,8 @@ export interface CallState {
   group?: GroupCallView
   /** Missing until the engines are loaded. */
   actions?: CallActions
+  /** The engines are needed now; without that they come once the start is over. */
+  wanted: boolean
 }
 
 export interface CallActions {
@@ -33,6 +36,7 @@ export interface CallActions {
 export interface CallLink extends StoreApi<CallState> {
   /** Now, or as soon as the engines are there. */
   withActions(run: (actions: CallActions) => void): void
+  startCall: StartCall
   /** What came before the engines listened, in order; from then on they hear it themselves. */
   takeEarly(): [event: string, payload: unknown][]
 }
@@ -49,22 +53,30 @@ const EARLY_EVENTS = [
 const MOST_EARLY = 200
 
 export function createCallLink(on: SocketActions["on"]): CallLink {
-  const store = createStore<CallState>(() => ({ busy: false, overLock: false }))
+  // A phone's shell may have been woken by a call.
+  const store = createStore<CallState>(() => ({ busy: false, overLock: false, wanted: isNative }))
+  const want = () => store.setState({ wanted: true })
   const early: [string, unknown][] = []
   // The call that woke the app comes before the code that answers it.
   const stops = EARLY_EVENTS.map((event) =>
-    on(event, (payload: never) => void (early.length < MOST_EARLY && early.push([event, payload]))),
+    on(event, (payload: never) => {
+      if (early.length < MOST_EARLY) early.push([event, payload])
+      want()
+    }),
   )
+  const withActions = (run: (actions: CallActions) => void) => {
+    const { actions } = store.getState()
+    if (actions) return run(actions)
+    const stop = store.subscribe(({ actions }) => {
+      if (!actions) return
+      stop()
+      run(actions)
+    })
+    want()
+  }
   return Object.assign(store, {
-    withActions(run: (actions: CallActions) => void) {
-      const { actions } = store.getState()
-      if (actions) return run(actions)
-      const stop = store.subscribe(({ actions }) => {
-        if (!actions) return
-        stop()
-        run(actions)
-      })
-    },
+    withActions,
+    startCall: (...call: Parameters<StartCall>) => withActions(({ start }) => start(...call)),
     takeEarly() {
       for (const stop of stops.splice(0)) stop()
       return early.splice(0)
