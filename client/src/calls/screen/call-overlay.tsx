@@ -1,41 +1,21 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
-import { runtimePlatform } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { hasCallSession } from "@/core/native/native.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Icon, IconBtn, Layer, useToast } from "@/core/ui/kit.ts"
+import { Avatar, Icon, Layer, useToast } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
-import { isBlurred } from "../media/blur.ts"
 import { facingOf } from "../media/call-media.ts"
-import { canShareScreen } from "../media/capture.ts"
 import { IS_IOS_NATIVE, playRemoteCallAudio } from "../media/ios-route.ts"
 import type { CallState } from "../one/call-state.ts"
-import { blurErrorText, canSegment } from "../shared/segmenter.ts"
 import { TRANSPARENT_POSTER } from "../shared/video.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
 import css from "./call.module.css"
-import {
-  CallButton,
-  CallMoreMenu,
-  CallPad,
-  canPickMask,
-  HANG_UP,
-  type MenuItem,
-  SpeakerButton,
-  VoiceMaskPicker,
-} from "./call-controls.tsx"
+import { CallButton, type MenuItem } from "./call-controls.tsx"
 import { Frame, PillButtons } from "./call-frame.tsx"
-import {
-  attachStream,
-  fmtCallClock,
-  liveVideo,
-  markVideoReady,
-  useHiddenButtons,
-  useSeconds,
-  useVideoInputCount,
-} from "./video.ts"
+import { TalkTop, useProblem, useTalkPad } from "./talk-pad.tsx"
+import { attachStream, fmtCallClock, liveVideo, markVideoReady, useHiddenButtons, useSeconds } from "./video.ts"
 
 export interface CallOverlayProps {
   call: CallState
@@ -293,51 +273,21 @@ interface FullProps extends CallOverlayProps {
 }
 
 function FullView(props: FullProps) {
-  const { call, level, localStream, locked, clock, hasVideo, isActive, videoLayout, bothShown, hidden, onMinimise } =
-    props
-  const { onAccept, onReject, onHangup, onToggleMute, onToggleCam, onSwitchCamera, onSetVoiceMask, onSetBlur } = props
-  const { status, call_type, myVideo = false, camOff, muted, emoji, weak, weakLong, reconnecting, screen } = call
+  const { call, level, localStream, locked, clock, hasVideo, isActive, videoLayout, bothShown, hidden } = props
+  const { status, call_type, myVideo = false, camOff, emoji, weak, weakLong, reconnecting } = call
   const toast = useToast()
-  const [problem, setProblem] = useState("")
-  useEffect(() => {
-    if (!problem) return
-    const timer = setTimeout(setProblem, 4000, "")
-    return () => clearTimeout(timer)
-  }, [problem])
-  const tell = (text: string) => (locked ? setProblem(text) : toast(text, "error"))
+  const [problem, tell] = useProblem(locked)
   const room = useRef<HTMLDivElement>(null)
   const [keyOpen, setKeyOpen] = useState(false)
-  const [moreOpen, setMoreOpen] = useState(false)
   useModalFocus(room)
   // While it rings or connects there is nowhere to go back to.
-  useDismiss(level, () => isActive && !locked && onMinimise())
+  const onMinimise = isActive && !locked ? props.onMinimise : undefined
+  useDismiss(level, () => onMinimise?.())
 
-  const isVideoCall = call_type === "video"
-  const cameraOn = isVideoCall ? !camOff : myVideo
-  const camera = cameraOn ? localStream?.getVideoTracks().find(({ readyState }) => readyState === "live") : undefined
-  const cameras = useVideoInputCount(hasVideo && localStream !== null, localStream)
-  const canFlip = (isVideoCall || myVideo) && cameras > 1
-  const onAdd = locked ? undefined : props.onAdd
-  const canAdd = isActive && onAdd !== undefined
-  const masks = canPickMask(onSetVoiceMask)
-  const slot = canFlip ? "flip" : canAdd ? "add" : masks ? "mask" : "add"
-
-  const [toggleCamera, cameraBusy] = useAction(async () => onToggleCam(), tell)
-  const [flip] = useAction(onSwitchCamera, tell)
-  const [share] = useAction(async (on: boolean) => props.onShareScreen?.(on), tell)
-  const [speaker] = useAction(async () => props.onToggleSpeaker?.(), tell)
-  const [blur] = useAction(async (on: boolean) => {
-    try {
-      await onSetBlur?.(on)
-    } catch (error) {
-      throw new Error(blurErrorText(error))
-    }
-  }, tell)
   const [enterPip] = useAction(async () => {
     if ((await props.onEnterPip?.()) || !IS_IOS_NATIVE) return
     toast("На iPhone окно поверх других приложений для звонка недоступно. Сверните звонок кнопкой сверху")
   })
-
   const items: MenuItem[] = []
   if (isActive && props.onEnterPip && (hasCallSession() || props.offersPip)) {
     items.push({ key: "pip", icon: "pip", label: "Окно поверх других приложений", onClick: () => void enterPip() })
@@ -345,27 +295,34 @@ function FullView(props: FullProps) {
   if (isActive && emoji) {
     items.push({ key: "key", icon: "lock", label: "Ключ шифрования", onClick: () => setKeyOpen(true) })
   }
-  if (isActive && props.onShareScreen && runtimePlatform === "web" && canShareScreen()) {
-    const label = screen ? "Остановить показ экрана" : "Показать экран"
-    items.push({ key: "screen", icon: "monitor", label, onClick: () => void share(!screen) })
-  }
-  if (isActive && onSetBlur && camera && canSegment()) {
-    const on = isBlurred(camera)
-    items.push({
-      key: "blur",
-      icon: "blur",
-      label: on ? "Не размывать фон" : "Размыть фон",
-      onClick: () => void blur(!on),
-    })
-  }
-  const maskInMenu = masks && slot !== "mask"
-  const picker = (row: boolean) => (
-    <VoiceMaskPicker value={call.voiceMask} onSet={onSetVoiceMask} row={row} onPicked={() => setMoreOpen(false)} />
-  )
+  const isVideoCall = call_type === "video"
+  const cameraOn = isVideoCall ? !camOff : myVideo
+  const { pad, add, toggleCamera } = useTalkPad({
+    call,
+    actions: {
+      toggleMute: props.onToggleMute,
+      toggleCam: props.onToggleCam,
+      switchCamera: props.onSwitchCamera,
+      shareScreen: props.onShareScreen,
+      setBlur: props.onSetBlur,
+      setVoiceMask: props.onSetVoiceMask,
+      toggleSpeaker: props.onToggleSpeaker,
+    },
+    localStream,
+    isActive,
+    camera: {
+      isOn: cameraOn,
+      isShownOff: isVideoCall && camOff,
+      isSlow: !isVideoCall,
+      canFlip: isVideoCall || myVideo,
+      disabled: !isVideoCall && !isActive,
+    },
+    onAdd: isActive && !locked ? props.onAdd : undefined,
+    items,
+    leave: { label: "Завершить", onClick: props.onHangup },
+    tell,
+  })
 
-  const add = canAdd && slot !== "add" && (
-    <IconBtn name="contact" title="Добавить в звонок" className={css.round} onClick={onAdd} />
-  )
   return (
     <div
       ref={room}
@@ -375,19 +332,7 @@ function FullView(props: FullProps) {
       aria-label={`Звонок: ${nameOf(call)}`}
       tabIndex={-1}
     >
-      <header className={css.top}>
-        {isActive && !locked && (
-          <IconBtn
-            name="minimize"
-            title="Свернуть"
-            aria-label="Свернуть звонок"
-            className={css.round}
-            onClick={onMinimise}
-          />
-        )}
-        <span className={css.grow} />
-        {add}
-      </header>
+      <TalkTop onMinimise={onMinimise}>{add}</TalkTop>
       <div className={css.who}>
         {!videoLayout && (
           <div className={cls(css.face, !isActive && status !== "failed" && css.calling)}>
@@ -427,71 +372,17 @@ function FullView(props: FullProps) {
       <footer className={css.bottom}>
         {status === "ringing-in" ? (
           <div className={css.answer}>
-            <CallButton label="Отклонить" look="hang" icon="close" iconSize={28} onClick={onReject} />
+            <CallButton label="Отклонить" look="hang" icon="close" iconSize={28} onClick={props.onReject} />
             <CallButton
               label="Принять"
               look="accept"
               icon={hasVideo ? "video" : "phone"}
               iconSize={28}
-              onClick={onAccept}
+              onClick={props.onAccept}
             />
           </div>
         ) : (
-          <CallPad
-            menu={
-              moreOpen && (
-                <CallMoreMenu items={items} extra={maskInMenu && picker(true)} onClose={() => setMoreOpen(false)} />
-              )
-            }
-          >
-            <SpeakerButton call={call} onToggle={props.onToggleSpeaker && (() => void speaker())} />
-            {isVideoCall ? (
-              <CallButton
-                label="Видео"
-                icon={camOff ? "videoOff" : "video"}
-                on={camOff}
-                title={camOff ? "Включить камеру" : "Выключить камеру"}
-                onClick={() => void toggleCamera()}
-              />
-            ) : (
-              <CallButton
-                label={cameraBusy ? "Камера…" : "Видео"}
-                icon="video"
-                on={cameraBusy}
-                title={myVideo ? "Выключить камеру" : "Включить камеру"}
-                disabled={!isActive}
-                onClick={() => void toggleCamera()}
-              />
-            )}
-            <CallButton
-              label="Отключить звук"
-              icon={muted ? "micOff" : "mic"}
-              on={muted}
-              title={muted ? "Включить микрофон" : "Выключить микрофон"}
-              onClick={onToggleMute}
-            />
-            <CallButton
-              label="Ещё"
-              icon="more"
-              on={moreOpen || (maskInMenu && Boolean(call.voiceMask))}
-              disabled={items.length === 0 && !maskInMenu}
-              onClick={() => setMoreOpen(!moreOpen)}
-            />
-            {slot === "flip" && (
-              <CallButton label="Перевернуть" icon="cameraFlip" title="Другая камера" onClick={() => void flip()} />
-            )}
-            {slot === "mask" && picker(false)}
-            {slot === "add" && (
-              <CallButton
-                label="Добавить"
-                icon="contact"
-                title="Добавить в звонок"
-                disabled={!canAdd}
-                onClick={onAdd}
-              />
-            )}
-            <CallButton label="Завершить" look="hang" {...HANG_UP} onClick={onHangup} />
-          </CallPad>
+          pad
         )}
       </footer>
       {keyOpen && emoji && <KeyCard emoji={emoji} onClose={() => setKeyOpen(false)} />}

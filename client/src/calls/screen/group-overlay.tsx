@@ -1,35 +1,23 @@
 import type { User } from "@contract/user.ts"
 import { type ReactNode, useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
-import { isNative } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Icon, IconBtn, Layer, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { Avatar, Icon, Layer, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import type { GroupCallEngine } from "../group/group-engine.ts"
 import type { GroupCallState, GroupPeer } from "../group/group-state.ts"
-import { isBlurred } from "../media/blur.ts"
 import { facingOf } from "../media/call-media.ts"
-import { canShareScreen } from "../media/capture.ts"
-import { blurErrorText, canSegment } from "../shared/segmenter.ts"
 import css from "./call.module.css"
-import {
-  CallButton,
-  CallMoreMenu,
-  CallPad,
-  canPickMask,
-  HANG_UP,
-  type MenuItem,
-  SpeakerButton,
-  VoiceMaskPicker,
-} from "./call-controls.tsx"
+import { CallButton, CallPad, HANG_UP, SpeakerButton } from "./call-controls.tsx"
 import { Frame, PillButtons } from "./call-frame.tsx"
 import group from "./group.module.css"
 import { joinNames } from "./join-names.ts"
 import { ParticipantTile, Voice } from "./participant-tile.tsx"
-import { fmtCallClock, liveVideo, useHiddenButtons, useSeconds, useVideoInputCount } from "./video.ts"
+import { TalkTop, useProblem, useTalkPad } from "./talk-pad.tsx"
+import { fmtCallClock, liveVideo, useHiddenButtons, useSeconds } from "./video.ts"
 
 const MOST_PEOPLE = 8
 
@@ -237,127 +225,30 @@ interface FullProps extends ViewProps {
   onMinimise: () => void
 }
 
-/** What the buttons of a call do, told where the person can read it. */
-function useControls({ gc, locked }: ViewProps) {
-  const toast = useToast()
-  const [problem, setProblem] = useState("")
-  useEffect(() => {
-    if (!problem) return
-    const timer = setTimeout(setProblem, 4000, "")
-    return () => clearTimeout(timer)
-  }, [problem])
-  const tell = (text: string) => (locked ? setProblem(text) : toast(text, "error"))
-  const [camera, cameraBusy] = useAction(async () => gc.toggleCam(), tell)
-  const [flip] = useAction(gc.switchCamera, tell)
-  const [share] = useAction(gc.shareScreen, tell)
-  const [speaker] = useAction(gc.toggleSpeaker, tell)
-  const [blur] = useAction(async (on: boolean) => {
-    try {
-      await gc.setBlur(on)
-    } catch (error) {
-      throw new Error(blurErrorText(error))
-    }
-  }, tell)
-  const [moderate] = useAction(gc.moderate, tell)
-  return { problem, camera, cameraBusy, flip, share, speaker, blur, moderate }
-}
-type Controls = ReturnType<typeof useControls>
-
-function Top({ call, locked, onMinimise, add }: FullProps & { add?: ReactNode }) {
-  return (
-    <header className={css.top}>
-      {call.status === "active" && !locked && (
-        <IconBtn
-          name="minimize"
-          title="Свернуть"
-          aria-label="Свернуть звонок"
-          className={css.round}
-          onClick={onMinimise}
-        />
-      )}
-      <span className={css.grow} />
-      {add}
-    </header>
-  )
-}
-
-function usePad(props: FullProps, controls: Controls) {
+function usePad(props: FullProps, tell: (text: string) => void) {
   const { gc, call, tiles, ringing, video, isActive, locked } = props
   const { localStream } = useStore(gc)
-  const [moreOpen, setMoreOpen] = useState(false)
-  const cameras = useVideoInputCount(video && localStream !== null, localStream)
-  const onAdd = locked ? undefined : props.onAdd
-  const canAdd = onAdd !== undefined && call.adhoc && isActive && tiles.length + 1 + ringing.length < MOST_PEOPLE
-  const masks = canPickMask(gc.setVoiceMask)
-  const camera = localStream?.getVideoTracks().find(({ readyState }) => readyState === "live")
-  const slot = video && cameras > 1 && camera ? "flip" : canAdd ? "add" : masks ? "mask" : "add"
-  const { screen, camOff, muted } = call
-
-  const items: MenuItem[] = []
-  if (canAdd && slot !== "add") {
-    items.push({ key: "add", icon: "contact", label: "Добавить в звонок", onClick: () => onAdd() })
-  }
-  if (isActive && !isNative && canShareScreen()) {
-    const label = screen ? "Остановить показ экрана" : "Показать экран"
-    items.push({ key: "screen", icon: "monitor", label, onClick: () => void controls.share(!screen) })
-  }
-  if (isActive && camera && !camOff && canSegment()) {
-    const on = isBlurred(camera)
-    items.push({
-      key: "blur",
-      icon: "blur",
-      label: on ? "Не размывать фон" : "Размыть фон",
-      onClick: () => void controls.blur(!on),
-    })
-  }
-  const maskInMenu = masks && slot !== "mask"
-  const picker = (row: boolean) => (
-    <VoiceMaskPicker value={call.voiceMask} onSet={gc.setVoiceMask} row={row} onPicked={() => setMoreOpen(false)} />
-  )
-  const cameraOff = camOff || call.call_type === "audio"
-  const pad = (
-    <CallPad
-      menu={
-        moreOpen && <CallMoreMenu items={items} extra={maskInMenu && picker(true)} onClose={() => setMoreOpen(false)} />
-      }
-    >
-      <SpeakerButton call={call} onToggle={() => void controls.speaker()} />
-      <CallButton
-        label={controls.cameraBusy ? "Камера…" : "Видео"}
-        icon={video && camOff ? "videoOff" : "video"}
-        on={(video && camOff) || controls.cameraBusy}
-        title={cameraOff ? "Включить камеру" : "Выключить камеру"}
-        disabled={!isActive || controls.cameraBusy}
-        onClick={() => void controls.camera()}
-      />
-      <CallButton
-        label="Отключить звук"
-        icon={muted ? "micOff" : "mic"}
-        on={muted}
-        title={muted ? "Включить микрофон" : "Выключить микрофон"}
-        onClick={gc.toggleMute}
-      />
-      <CallButton
-        label="Ещё"
-        icon="more"
-        on={moreOpen || (maskInMenu && Boolean(call.voiceMask))}
-        disabled={items.length === 0 && !maskInMenu}
-        onClick={() => setMoreOpen(!moreOpen)}
-      />
-      {slot === "flip" && (
-        <CallButton label="Перевернуть" icon="cameraFlip" title="Другая камера" onClick={() => void controls.flip()} />
-      )}
-      {slot === "mask" && picker(false)}
-      {slot === "add" && (
-        <CallButton label="Добавить" icon="contact" title="Добавить в звонок" disabled={!canAdd} onClick={onAdd} />
-      )}
-      <CallButton label="Выйти" look="hang" {...HANG_UP} onClick={gc.leave} />
-    </CallPad>
-  )
-  const add = canAdd && slot !== "add" && (
-    <IconBtn name="contact" title="Добавить в звонок" className={css.round} onClick={onAdd} />
-  )
-  return { pad, add, moreOpen }
+  const hasRoom = call.adhoc && isActive && tiles.length + 1 + ringing.length < MOST_PEOPLE
+  const onAdd = locked || !hasRoom ? undefined : props.onAdd
+  const hasCamera = localStream?.getVideoTracks().some(({ readyState }) => readyState === "live") === true
+  const isVideoCall = call.call_type === "video"
+  return useTalkPad({
+    call,
+    actions: gc,
+    localStream,
+    isActive,
+    camera: {
+      isOn: isVideoCall && !call.camOff,
+      isShownOff: video && call.camOff,
+      isSlow: true,
+      canFlip: video && hasCamera,
+      disabled: !isActive,
+    },
+    onAdd,
+    items: onAdd ? [{ key: "add", icon: "contact", label: "Добавить в звонок", onClick: onAdd }] : [],
+    leave: { label: "Выйти", onClick: gc.leave },
+    tell,
+  })
 }
 
 const isMirrored = (stream: MediaStream | null) => {
@@ -367,10 +258,10 @@ const isMirrored = (stream: MediaStream | null) => {
 
 /** Two people, or a grid of more. */
 function Talk(props: FullProps) {
-  const { gc, me, call, tiles, ringing, title, clock, video, isActive, onMinimise } = props
+  const { gc, me, call, tiles, ringing, title, clock, video, isActive, locked, onMinimise } = props
   const { localStream } = useStore(gc)
-  const controls = useControls(props)
-  const { pad, add, moreOpen } = usePad(props, controls)
+  const [problem, tell] = useProblem(locked)
+  const { pad, add, moreOpen } = usePad(props, tell)
   const [swapped, setSwapped] = useState(false)
   const other = tiles.length === 1 ? tiles[0] : undefined
   const isDuo = other !== undefined
@@ -380,7 +271,7 @@ function Talk(props: FullProps) {
   const [hidden, toggleUi] = useHiddenButtons(video && isActive && !moreOpen)
   const calling = ringing.length > 0 ? ` · вызов: ${joinNames(ringing)}` : ""
   const people = tiles.length + 1
-  const top = <Top {...props} add={add} />
+  const top = <TalkTop onMinimise={isActive && !locked ? onMinimise : undefined}>{add}</TalkTop>
 
   const mine = (more: Partial<Parameters<typeof ParticipantTile>[0]>) => (
     <ParticipantTile
@@ -417,7 +308,7 @@ function Talk(props: FullProps) {
           : "Подключаем…"
     const line = (
       <p className={css.status} role="status">
-        {controls.problem || status}
+        {problem || status}
       </p>
     )
     if (!video) {
@@ -477,7 +368,7 @@ function Talk(props: FullProps) {
       <div className={group.head}>
         <b>{title}</b>
         <span role="status">
-          {controls.problem ||
+          {problem ||
             (isActive
               ? `${call.screen ? "Вы показываете экран · " : ""}${people} в звонке · ${clock}${calling}`
               : "Подключение…")}
@@ -504,7 +395,9 @@ function Talk(props: FullProps) {
 /** Nobody is rung; hands go up, and administrators keep order. */
 function VoiceRoom(props: FullProps) {
   const { gc, me, call, tiles, hands, title, clock, isActive, canModerate, locked, onMinimise } = props
-  const controls = useControls(props)
+  const [problem, tell] = useProblem(locked)
+  const [speaker] = useAction(gc.toggleSpeaker, tell)
+  const [moderate] = useAction(gc.moderate, tell)
   const [chosen, setChosen] = useState<User | null>(null)
   const people = tiles.length + 1
   const isUp = hands.includes(me.id)
@@ -512,7 +405,7 @@ function VoiceRoom(props: FullProps) {
   const act = (action: "lower" | "mute") => {
     const user = chosen
     setChosen(null)
-    if (user) void controls.moderate(user.id, action)
+    if (user) void moderate(user.id, action)
   }
   const person = (user: User, name: string, reconnecting = false) => (
     <button
@@ -539,12 +432,10 @@ function VoiceRoom(props: FullProps) {
   )
   return (
     <Room label={title} onBack={onMinimise}>
-      <Top {...props} />
+      <TalkTop onMinimise={isActive && !locked ? onMinimise : undefined} />
       <div className={group.head}>
         <b>{title}</b>
-        <span role="status">
-          {controls.problem || (isActive ? `Голосовой чат · ${people} · ${clock}` : "Подключение…")}
-        </span>
+        <span role="status">{problem || (isActive ? `Голосовой чат · ${people} · ${clock}` : "Подключение…")}</span>
       </div>
       {hands.length > 0 && <p className={group.hands}>✋ Подняли руку: {hands.map(handName).join(", ")}</p>}
       <div className={group.people}>
@@ -557,7 +448,7 @@ function VoiceRoom(props: FullProps) {
         </p>
       )}
       <CallPad>
-        <SpeakerButton call={call} onToggle={() => void controls.speaker()} />
+        <SpeakerButton call={call} onToggle={() => void speaker()} />
         <CallButton
           label={call.muted ? "Микрофон выкл." : "Микрофон"}
           icon={call.muted ? "micOff" : "mic"}
