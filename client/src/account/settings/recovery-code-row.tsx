@@ -3,7 +3,9 @@ import { useState } from "react"
 import { parseServerTime } from "@/core/base/dates.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api, authKeyFor } from "@/core/net/api.ts"
+import { isAnswered } from "@/core/net/one-effect.ts"
 import { Row } from "@/core/ui/kit.ts"
 import { RecoveryCodeNotice } from "../recovery-code-notice.tsx"
 import { PasswordQuestion } from "./password-question.tsx"
@@ -31,13 +33,19 @@ export function RecoveryCodeRow({ code, onCode }: Props) {
     [],
   )
   const [asking, setAsking] = useState(false)
+  const once = useOneEffect()
   if (!status) return null
 
   const issue = async (password: string) => {
     const body = { auth_key: await authKeyFor(password) }
-    const { recovery_code, created_at } = await api<RecoveryCodeReply>("/api/auth/recovery-code", {
-      method: "POST",
-      body,
+    const { recovery_code, created_at } = await once("code", (idemKey) =>
+      api<RecoveryCodeReply>("/api/auth/recovery-code", { method: "POST", body, idemKey }),
+    ).catch((error) => {
+      if (isAnswered(error)) throw error
+      // The old code may be worth nothing any more, and nobody has seen the new one.
+      throw new Error("Ответ не пришёл, а старый код мог уже перестать работать. Выпустите код ещё раз", {
+        cause: error,
+      })
     })
     setAsking(false)
     setStatus({ has_code: true, created_at })

@@ -1,4 +1,5 @@
 import type { Message } from "@contract/message.ts"
+import { runSerial } from "@/core/base/async.ts"
 import { api } from "@/core/net/api.ts"
 import { prepareMedia } from "../shared/prepare-media.ts"
 import type { ConversationActions, SendOptions } from "./conversation.ts"
@@ -13,12 +14,17 @@ export function createPlainSending(chat: OpenChat, { track }: Uploads) {
     chat.add(reply.message)
   }
 
+  // Side by side, two quick ones could change places.
+  const inTurn = runSerial()
+
   return {
     sendPlainText: (content: string, options: SendOptions) =>
-      post({
-        body: { type: "text", content, ...wireFields(options), ...paidPostFields(options.access) },
-        idemKey: options.sendId,
-      }),
+      inTurn(() =>
+        post({
+          body: { type: "text", content, ...wireFields(options), ...paidPostFields(options.access) },
+          idemKey: options.sendId,
+        }),
+      ),
 
     sendPlainPoll: (content: string, poll: object, { access, sendId }: Pick<SendOptions, "access" | "sendId">) =>
       post({ body: { type: "text", content, poll, ...paidPostFields(access) }, idemKey: sendId }),
