@@ -140,6 +140,8 @@ export function CallHost({ link }: Props<"CallHost">) {
       setOn(detail !== "none")
     }
     window.addEventListener("test:call", follow)
+    // The calls come a moment after the chats.
+    document.documentElement.dataset.calls = "ready"
     return () => window.removeEventListener("test:call", follow)
   }, [link])
   if (!on) return null

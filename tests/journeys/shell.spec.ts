@@ -24,6 +24,12 @@ async function raise(page: Page, name: string, detail?: unknown) {
   await page.evaluate(([name, detail]) => dispatchEvent(new CustomEvent(name as string, { detail })), [name, detail])
 }
 
+/** The calls are loaded a moment after the chats, or after the lock stands. */
+async function setCall(page: Page, how: "none" | "silent" | "shown") {
+  await page.locator("html[data-calls]").waitFor({ state: "attached" })
+  await raise(page, "test:call", how)
+}
+
 /** The page goes to the background for so long, by its own clock. */
 async function away(page: Page, ms: number, meanwhile = async () => {}) {
   const now = await page.evaluate(() => Date.now())
@@ -57,10 +63,10 @@ test("locks the app after a minute away, not before, and never during a call", a
   await away(page, 60_000)
   await expect(bar).toBeVisible()
 
-  await raise(page, "test:call", "shown")
+  await setCall(page, "shown")
   await away(page, 3_600_000)
   await expect(bar).toBeVisible()
-  await raise(page, "test:call", "none")
+  await setCall(page, "none")
 
   await away(page, 60_001)
   await expect(bar).toBeHidden()
@@ -107,17 +113,13 @@ test("shows nothing above the lock but a call that may be seen there", async ({ 
   await expect(page.getByText("Введите PIN-код")).toBeVisible()
   await expect(page.getByRole("list")).toHaveCount(0)
   const call = page.getByText("Идёт звонок")
-  const showCall = async () => {
-    await raise(page, "test:call", "shown")
-    await expect(call).toBeVisible({ timeout: 1000 })
-  }
-  // Calls are loaded a moment after the lock stands.
-  await expect(showCall).toPass()
-  await raise(page, "test:call", "silent")
-  await expect(call).toBeHidden()
-  await raise(page, "test:call", "shown")
+  await setCall(page, "shown")
   await expect(call).toBeVisible()
-  await raise(page, "test:call", "none")
+  await setCall(page, "silent")
+  await expect(call).toBeHidden()
+  await setCall(page, "shown")
+  await expect(call).toBeVisible()
+  await setCall(page, "none")
   await raise(page, "vm:call-ended")
   await typePin(page, "1234")
   await expect(page.getByRole("navigation")).toBeVisible()
