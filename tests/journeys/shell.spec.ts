@@ -185,7 +185,16 @@ test("who signs in beside another account stands before no foreign PIN", async (
   await typePin(second, "1234")
   await expect(second.getByRole("navigation")).toBeVisible()
 
+  await second.evaluate(() => localStorage.setItem("vm_draft_unsent_7", JSON.stringify({ text: "Привет" })))
+  const change = page.getByRole("dialog", { name: "Сменить аккаунт?" })
   await button(page, "Я сохранил код").click()
+  await change.getByRole("button", { name: "Отмена" }).click()
+  await second.reload()
+  await typePin(second, "1234")
+  await expect(second.getByRole("navigation")).toBeVisible()
+
+  await button(page, "Я сохранил код").click()
+  await change.getByRole("button", { name: "Сменить" }).click()
   await expect(page.getByRole("navigation")).toBeVisible()
   await page.reload()
   await expect(page.getByRole("navigation")).toBeVisible()

@@ -1,6 +1,8 @@
 import type { AuthReply } from "@contract/auth.ts"
 import { withLock } from "@/core/base/async.ts"
+import { loadConversation } from "@/core/chats/conversation-link.ts"
 import { clearSession, getCachedUser, isSignedIn, saveSession } from "@/core/net/session.ts"
+import { askConfirm } from "@/core/ui/kit.ts"
 import { adoptIdentity, waitAccountWipe, wipeAccountData } from "@/core/vault/key-store.ts"
 import { getLockConfig, type LockConfig } from "@/core/vault/lock.ts"
 
@@ -13,13 +15,32 @@ const NOT_STORED = "Вход не сохранить: на устройстве 
 export const wipeUnlessSignedIn = (): Promise<LockConfig> =>
   withLock(LOCK, () => (isSignedIn() ? getLockConfig() : wipeAccountData()))
 
+/** Somebody may have signed in in another tab while the form stood open here. */
+const isOthersDevice = (userId: number) => isSignedIn() && getCachedUser()?.id !== userId
+
+/** With the other person's session goes what they haven't sent yet. */
+async function mayReplace(): Promise<boolean> {
+  const unsent = await loadConversation()
+    .then((conversation) => conversation.hasUnsent())
+    .catch(() => true)
+  return (
+    !unsent ||
+    askConfirm({
+      title: "Сменить аккаунт?",
+      text: "В этом браузере уже открыт другой аккаунт. Его сообщения, которые ещё не отправлены, пропадут.",
+      confirmLabel: "Сменить",
+    })
+  )
+}
+
 /** The last step of every sign-in: nothing is stored before it. `identity`: the account's private key. */
-export function startSession(reply: AuthReply, identity: Uint8Array): Promise<void> {
-  return withLock(LOCK, async () => {
+export async function startSession(reply: AuthReply, identity: Uint8Array): Promise<void> {
+  if (isOthersDevice(reply.user.id) && !(await mayReplace())) throw new Error("Вход отменён")
+  await withLock(LOCK, async () => {
     // Without support for locks in the browser, the clean-up of this tab's start may still run.
     await waitAccountWipe()
-    if (isSignedIn() && getCachedUser()?.id !== reply.user.id) {
-      // Signed in in another tab while the form stood open here. Left in place, that person's PIN would lock this one out.
+    if (isOthersDevice(reply.user.id)) {
+      // Left in place, that person's PIN would lock this one out.
       clearSession()
       await wipeAccountData()
     }
