@@ -80,7 +80,7 @@ export function announceChat(app: Service, chat: ChatRecord) {
   announce(app, listed, "chat:updated", (viewer) => chatFor(app, viewer))
 }
 
-/** Keeps a change of the member's own view of the chat and shows it on their other devices. */
+/** Keeps a change of the member's own view of the chat and shows it in all their tabs. */
 export function keepOwn(app: Service, member: MemberRecord, sessionId?: string): { chat: Chat } {
   chatStore(app).members.put(member)
   const chat = chatFor(app, member)

@@ -89,11 +89,11 @@ export function botChat(app: Service, userId: number, bot: UserRecord, service?:
 }
 
 /** The first one to make the chat gives the keys; everybody later gets the chat as it is. */
-function openDirect(app: Service, { user, session, body }: Call, peerId: number): ChatCreatedReply {
+function openDirect(app: Service, { user, body }: Call, peerId: number): ChatCreatedReply {
   const store = chatStore(app)
   const known = store.between(user.id, peerId)
   const reply = (chat: ChatRecord, created: boolean): ChatCreatedReply => ({
-    ...keepOwn(app, Object.assign(store.member(chat.id, user.id)!, { hidden: false }), session.id),
+    ...keepOwn(app, Object.assign(store.member(chat.id, user.id)!, { hidden: false })),
     created,
   })
   if (known) {
@@ -152,12 +152,12 @@ export function chats(app: Service) {
     return { chat: chatFor(app, store.member(chat.id, user.id)!) }
   })
 
-  http.post("/api/chats/service/:kind", ({ user, session, params }): ChatReply => {
+  http.post("/api/chats/service/:kind", ({ user, params }): ChatReply => {
     const bot = serviceBot(app, params.kind)
     const isNew = !store.between(user.id, bot.id)
     const chat = botChat(app, user.id, bot, params.kind === "support" ? "support" : undefined)
     if (isNew) botHears(app, chat)
-    return keepOwn(app, Object.assign(store.member(chat.id, user.id)!, { hidden: false }), session.id)
+    return keepOwn(app, Object.assign(store.member(chat.id, user.id)!, { hidden: false }))
   })
 
   http.get("/api/chats/:id{[0-9]+}/keys", ({ user, params }): ChatKeysReply => {
@@ -171,7 +171,7 @@ export function chats(app: Service) {
 
   // The caller's own view of a chat
 
-  http.post("/api/chats/:id{[0-9]+}/mute", ({ user, session, params, body }) => {
+  http.post("/api/chats/:id{[0-9]+}/mute", ({ user, params, body }) => {
     const { me } = enterChat(app, user.id, params.id)
     const { until } = body
     const seconds = typeof until === "number" ? until : 0
@@ -180,15 +180,15 @@ export function chats(app: Service) {
     }
     me.notify_mode = until === "mentions" ? "mentions" : undefined
     me.muted_until = until === "forever" ? FOREVER : seconds ? serverTime(clock.now() + seconds * 1000) : null
-    return keepOwn(app, me, session.id)
+    return keepOwn(app, me)
   })
 
-  http.post("/api/chats/:id{[0-9]+}/archive", ({ user, session, params, body }) => {
+  http.post("/api/chats/:id{[0-9]+}/archive", ({ user, params, body }) => {
     const { chat, me } = enterChat(app, user.id, params.id)
     if (chat.service) throw badInput("Этот чат нельзя убрать в архив")
     me.archived = body.on === true
     if (me.archived) me.pinned_at = null
-    return keepOwn(app, me, session.id)
+    return keepOwn(app, me)
   })
 
   http.patch("/api/chats/:id{[0-9]+}/ttl", ({ user, params, body }): ChatReply => {

@@ -150,12 +150,12 @@ export function messages(app: Service) {
     announceChat(app, chat)
   })
 
-  http.post("/api/messages/:id{[0-9]+}/hide", ({ user, session, params }) => {
+  http.post("/api/messages/:id{[0-9]+}/hide", ({ user, params }) => {
     const { chat, me, message } = openMessage(app, user.id, params.id)
     store.hideMessage(me, message)
     releaseFile(app, message, user.id)
     const gone = { chat_id: chat.id, message_id: message.id }
-    app.sockets.sendTo(user.id, "message:deleted", () => gone, { exceptSession: session.id })
+    app.sockets.sendTo(user.id, "message:deleted", () => gone)
     keepOwn(app, me)
   })
 

@@ -25,7 +25,7 @@ export function pins(app: Service) {
     return { chat: chatFor(app, me) }
   }
 
-  http.post("/api/chats/:id{[0-9]+}/pin", ({ user, session, params, body }): ChatReply => {
+  http.post("/api/chats/:id{[0-9]+}/pin", ({ user, params, body }): ChatReply => {
     if (body.message_id !== undefined) {
       const entry = openMessage(app, user.id, body.message_id)
       const { chat, message } = entry
@@ -35,7 +35,7 @@ export function pins(app: Service) {
     const { chat, me } = enterChat(app, user.id, params.id)
     if (chat.service || me.archived) throw badInput("Этот чат нельзя закрепить")
     me.pinned_at = body.on === true ? clock.stamp() : null
-    return keepOwn(app, me, session.id)
+    return keepOwn(app, me)
   })
 
   http.delete("/api/chats/:id{[0-9]+}/pin/:message{[0-9]+}", ({ user, params }): ChatReply => {
