@@ -31,6 +31,7 @@ export interface StartOptions {
   camOff?: boolean
   speaker?: boolean
   voiceMask?: MaskKind | null
+  blurred?: boolean
   /** A call between two that goes on here: the app lock waits for its end. */
   moved?: boolean
 }
@@ -222,7 +223,7 @@ export function createGroupEngine(app: AppStore) {
       const title = chat.name || (adhoc ? "Звонок" : "Групповой звонок")
       void audio.begin({ video: call_type === "video", title, speaker: options.speaker })
     }
-    await capture.applySavedVoiceMask(options.voiceMask)
+    await Promise.all([capture.applySavedVoiceMask(options.voiceMask), options.blurred && capture.keepBlur()])
     const servers = await fetchIceServers(app.getState().iceServers, request)
     if (!isOn(mine)) return
     mine.servers = servers

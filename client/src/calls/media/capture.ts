@@ -176,6 +176,17 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     isPaused = false
     void reopen()
   }
+  async function setBlur(on: boolean) {
+    const before = camera()
+    if (!before || isBlurred(before) === on) return
+    // What it needs may take long to load: the camera's other switches must not wait for it.
+    const blurred = on ? await blurCameraTrack(before) : null
+    await onMedia(async () => {
+      const track = camera()
+      if (isOver || track !== before) return void blurred?.__release()
+      if (await takeCamera(blurred ?? (isBlurred(track) ? track.__release() : track))) log(on ? "blur:on" : "blur:off")
+    })
+  }
   const onVisibility = () => (document.hidden ? pause() : resume())
   document.addEventListener("visibilitychange", onVisibility)
   const stopListening = listen("app:state", ({ isActive }) => (isActive ? resume() : pause()))
@@ -256,18 +267,15 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       }
     },
 
-    async setBlur(on: boolean) {
-      const before = camera()
-      if (!before || isBlurred(before) === on) return
-      // What it needs may take long to load: the camera's other switches must not wait for it.
-      const blurred = on ? await blurCameraTrack(before) : null
-      await onMedia(async () => {
+    setBlur,
+    /** For a call that goes on as another one: nobody sees the room, if need be no picture at all. */
+    keepBlur: () =>
+      setBlur(true).catch(() => {
+        camOff = true
         const track = camera()
-        if (isOver || track !== before) return void blurred?.__release()
-        if (await takeCamera(blurred ?? (isBlurred(track) ? track.__release() : track)))
-          log(on ? "blur:on" : "blur:off")
-      })
-    },
+        if (track) track.enabled = false
+        host.show({ camOff })
+      }),
 
     shareScreen: (on: boolean) =>
       onMedia(() => (isOver || on === (screen !== null) ? undefined : on ? startScreen() : stopScreen())),

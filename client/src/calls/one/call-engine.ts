@@ -16,6 +16,7 @@ import {
 } from "@/core/native/native.ts"
 import { isIceServerList, writeIceCache } from "@/core/net/ice-cache.ts"
 import { endCallKit } from "@/core/notifications/callkit.ts"
+import { isBlurred } from "../media/blur.ts"
 import { type CallDiag, createCallDiag } from "../media/call-diag.ts"
 import {
   createTimers,
@@ -424,8 +425,9 @@ export function createCallEngine(app: AppStore) {
   /** The call goes on as a group call, with what was switched on and off. */
   function releaseForMove(to: { chat_id: number; call_type: CallKind }): CallMoved {
     const { muted = false, camOff = false, speaker, voiceMask } = view().call ?? {}
+    const blurred = isBlurred(talk?.capture?.camera())
     release("moved", true)
-    return { ...to, muted, camOff, speaker, voiceMask }
+    return { ...to, muted, camOff, speaker, voiceMask, blurred }
   }
 
   // A second call.
