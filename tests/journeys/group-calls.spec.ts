@@ -37,12 +37,26 @@ test("a call of two takes in a third; everybody sees everybody, also after a los
   await Promise.all([anna, boris, vera].map((page) => button(page, "Включить камеру").click()))
   for (const page of [anna, boris, vera]) await seesPeople(page, 3)
 
+  // Away for so long that the others offer a connection more than once, without an answer.
+  const offers = await anna.evaluateHandle(() => {
+    const offers = { areRepeated: false }
+    const { setLocalDescription } = RTCPeerConnection.prototype
+    RTCPeerConnection.prototype.setLocalDescription = function (description) {
+      offers.areRepeated ||= this.signalingState === "have-local-offer"
+      return Reflect.apply(setLocalDescription, this, [description])
+    }
+    return offers
+  })
+  await vera.context().setOffline(true)
   await service.tell("relay", { paused: true })
   await expect(boris.getByText(/ · связь…/).first()).toBeVisible()
+  await anna.waitForFunction(({ areRepeated }) => areRepeated, offers)
+  await vera.context().setOffline(false)
   await service.tell("relay", { paused: false })
   for (const page of [anna, boris, vera]) {
     await expect(page.getByText(/ · связь…/)).toHaveCount(0, { timeout: 60_000 })
     await seesPeople(page, 3)
+    await hearsPeople(page, 2)
   }
   // A camera that is switched off shows a face, not a black picture.
   await button(vera, "Выключить камеру").click()
@@ -54,6 +68,30 @@ test("a call of two takes in a third; everybody sees everybody, also after a los
   await seesPeople(vera, 2)
   await button(vera, "Выйти").click()
   await expect(boris.getByText("Звонок завершён — все вышли")).toBeVisible()
+})
+
+test("whose room is blurred stays so when the other side brings in a third", async ({ person, service }) => {
+  test.slow()
+  const people = [await person("Анна"), await person("Борис", "desktop"), await person("Вера")] as const
+  const [anna, boris] = people.map(({ page }) => page) as [Page, Page]
+  for (const other of [people[0], people[2]]) {
+    await (await openSealedChat(service.origin, people[1], other)).say("Привет")
+  }
+  await boris.getByText("Анна").click()
+  await button(boris, "Видеозвонок").click()
+  await button(anna, "Принять").click()
+  await button(anna, "Ещё").click()
+  await button(anna, "Размыть фон").click()
+  const isBlurred = () =>
+    [...document.querySelectorAll("video")].some(({ srcObject }) => {
+      const [camera] = (srcObject as MediaStream | null)?.getVideoTracks() ?? []
+      return camera !== undefined && "__blur" in camera
+    })
+  await anna.waitForFunction(isBlurred)
+  await button(boris, "Добавить в звонок").click()
+  await boris.locator(".row", { hasText: "Вера" }).getByRole("button", { name: "Позвать" }).click()
+  await expect(anna.getByText(/вызов: Вера/)).toBeVisible()
+  await anna.waitForFunction(isBlurred)
 })
 
 test("a voice room rings nobody; hands go up, and an administrator keeps order", async ({ person, service }) => {

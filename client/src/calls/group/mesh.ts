@@ -36,7 +36,10 @@ export interface MeshHost {
 
 interface PeerLink {
   pc: RTCPeerConnection
-  /** Of two offers at once, the polite side gives way. */
+  /**
+   * Of two offers at once, the polite side gives way: after the first exchange, whoever made the first offer. A Chromium
+   * that has only answered so far begins its connection anew with an offer it takes back, and may then hear nothing.
+   */
   polite: boolean
   session: string
   peerSession: string | null
@@ -137,10 +140,10 @@ export function createMesh(host: MeshHost) {
     return link.inTurn(async () => {
       try {
         if (isOld(id, link)) return
-        // The answer to it went lost with the connection.
-        if (iceRestart && stateOf(pc) === "have-local-offer") await pc.setLocalDescription({ type: "rollback" })
+        // The answer to the last one went lost with the connection: this one takes its place.
+        const isLost = iceRestart && stateOf(pc) === "have-local-offer"
         // When the last one is answered, the browser asks for this one again.
-        if (stateOf(pc) !== "stable") return
+        if (stateOf(pc) !== "stable" && !isLost) return
         preferVp8(pc)
         await pc.setLocalDescription(await pc.createOffer({ iceRestart }))
         await waitIceGathering(pc, 2000)
@@ -246,6 +249,7 @@ export function createMesh(host: MeshHost) {
     // Both have offered: the polite side gives way.
     if (isOld(id, link) || (stateOf(pc) !== "stable" && !link.polite)) return
     if (stateOf(pc) === "have-local-offer") await pc.setLocalDescription({ type: "rollback" })
+    if (!pc.remoteDescription) link.polite = false
     await pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)
     link.peerSession = session
     await flushCandidates(id, link)
@@ -262,6 +266,7 @@ export function createMesh(host: MeshHost) {
     await link?.inTurn(async () => {
       if (isOld(id, link) || stateOf(link.pc) !== "have-local-offer" || (to && to !== link.session)) return
       if (isAnother(link.pc, sdp)) return rebuildLink(id, true)
+      if (!link.pc.remoteDescription) link.polite = true
       await link.pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)
       link.peerSession = session
       await flushCandidates(id, link)
