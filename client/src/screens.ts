@@ -47,9 +47,6 @@ export const LoginApprovals = lazyScreen(() =>
 export const CallHost = lazyScreen(() => import("./calls/screen/call-host.tsx").then((m) => m.CallHost))
 export const LegalHost = missing<{ onSupport: () => void }>()
 export const NeedFundsHost = missing()
-export const StickerPacksHost = lazyScreen(() =>
-  import("./conversation/stickers/packs/packs-host.tsx").then((m) => m.StickerPacksHost),
-)
 export const PopupAdScheduler = missing<{ review: boolean; blocked: boolean; resting: boolean }>()
 
 // The shell.
@@ -89,6 +86,14 @@ export const ChatPreview = lazyScreen(() => import("./conversation/render/chat-p
 /** Gives back a changed copy of one picture. */
 export const PhotoEditor = lazyScreen(
   () => import("./conversation/editor/photo-editor.tsx").then((m) => m.PhotoEditor),
+  { overlay: true },
+)
+export const MyStickerPacksSheet = lazyScreen(
+  () => import("./conversation/stickers/packs/my-packs-sheet.tsx").then((m) => m.MyStickerPacksSheet),
+  { overlay: true },
+)
+export const StickerPackSheet = lazyScreen(
+  () => import("./conversation/stickers/packs/pack-sheet.tsx").then((m) => m.StickerPackSheet),
   { overlay: true },
 )
 export const AutoDeleteSheet = lazyScreen(
@@ -137,6 +142,13 @@ export const FolderPicker = lazyScreen(() => import("./social/folders/folder-pic
   overlay: true,
 })
 export const StoriesBar = lazyScreen(() => import("./social/stories/stories-bar.tsx").then((m) => m.StoriesBar))
+export const StoryViewer = lazyScreen(() => import("./social/stories/story-viewer.tsx").then((m) => m.StoryViewer), {
+  overlay: true,
+})
+export const StoryComposer = lazyScreen(
+  () => import("./social/stories/story-composer.tsx").then((m) => m.StoryComposer),
+  { overlay: true },
+)
 export const HiddenStoriesSheet = lazyScreen(
   () => import("./social/stories/hidden-stories-sheet.tsx").then((m) => m.HiddenStoriesSheet),
   { overlay: true },

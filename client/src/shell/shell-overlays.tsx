@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from "react"
+import { type ReactNode, useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -20,16 +20,16 @@ import {
   RulesSheet,
   SellerSheet,
   StaffKycReview,
-  StickerPacksHost,
 } from "@/screens.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import type { Place } from "./navigation.ts"
 import { NewSessionSheet } from "./new-session-sheet.tsx"
 import type { ShellParts } from "./shell-parts.ts"
+import { StickerPacksHost } from "./sticker-packs-host.tsx"
 import { UNSEEN, Unasked } from "./unasked.tsx"
 
-/** The chats come first. */
-const CALLS_AFTER_MS = 1500
+/** The chats come first: what nobody has called waits so long. */
+const STARTED_MS = 1500
 
 /** What floats above the tabs: some always there and unseen, most of it opened by a request. */
 export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: boolean }) {
@@ -38,10 +38,11 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
   const { user, tourDue, finishTour } = useApp(({ user, tourDue, finishTour }) => ({ user, tourDue, finishTour }))
   const calling = useStore(calls, (state) => state.busy)
   const callsWanted = useStore(calls, (state) => state.wanted)
+  const [started, setStarted] = useState(false)
   useEffect(() => {
-    const timer = setTimeout(() => calls.setState({ wanted: true }), CALLS_AFTER_MS)
+    const timer = setTimeout(() => setStarted(true), STARTED_MS)
     return () => clearTimeout(timer)
-  }, [calls])
+  }, [])
   const clear = (request: Partial<Place>) => () => place.setState(request)
   // Nobody is shown an advertisement right after the tour.
   const toured = useRef(false)
@@ -53,7 +54,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
 
   return (
     <>
-      {callsWanted && (
+      {(started || callsWanted) && (
         <Unasked>
           <CallHost link={calls} me={user} />
         </Unasked>
@@ -119,9 +120,11 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <ListingSheet open id={listing} onClose={clear({ listing: null })} />
         </Asked>
       )}
-      <Unasked>
-        <StaffKycReview />
-      </Unasked>
+      {started && (
+        <Unasked>
+          <StaffKycReview />
+        </Unasked>
+      )}
       {NeedFundsHost && (
         <Unasked>
           <NeedFundsHost />
@@ -132,17 +135,17 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <P2PCaseScreen key={caseId} asScreen id={caseId} onBack={clear({ caseId: null })} />
         </Asked>
       )}
-      <Unasked>
-        <StickerPacksHost />
-      </Unasked>
+      <StickerPacksHost />
       {passwordChange && (
         <Asked name="пароль" onClose={clear({ passwordChange: false })}>
           <PasswordChangeSheet onClose={clear({ passwordChange: false })} />
         </Asked>
       )}
-      <Unasked>
-        <LoginApprovals />
-      </Unasked>
+      {started && (
+        <Unasked>
+          <LoginApprovals />
+        </Unasked>
+      )}
       <NewSessionSheet
         session={newSession}
         onClose={(session) => place.getState().newSession === session && place.setState({ newSession: null })}

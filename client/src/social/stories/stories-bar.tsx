@@ -4,13 +4,13 @@ import { listen } from "@/core/base/window-events.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { StoryComposer, StoryViewer } from "@/screens.ts"
 import { wheelSideways } from "../wheel-sideways.ts"
 import { loadStories, markStorySeen, storyFeed } from "./feed.ts"
 import css from "./stories.module.css"
-import { StoryComposer } from "./story-composer.tsx"
 import { dropStoryJob, onStoryPublished, retryStoryJob, type StoryJob, storyJobs } from "./story-jobs.ts"
 import { STORY_KINDS } from "./story-payload.ts"
-import { type StoryGroup, StoryViewer } from "./story-viewer.tsx"
+import type { StoryGroup } from "./story-viewer.tsx"
 
 const RELOAD_MS = 5 * 60_000
 

@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react"
 import { listen, type PackTarget } from "@/core/base/window-events.ts"
-import { MyStickerPacksSheet } from "./my-packs-sheet.tsx"
-import { StickerPackSheet } from "./pack-sheet.tsx"
+import { MyStickerPacksSheet, StickerPackSheet } from "@/screens.ts"
 
 /** Shows the user's packs, and any pack above them, when somebody asks for them. */
 export function StickerPacksHost() {
