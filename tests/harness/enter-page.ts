@@ -1,4 +1,5 @@
 import { startSession } from "@/account/shared/session-guard.ts"
+import { type ConversationLink, setConversationLoader } from "@/core/chats/conversation-link.ts"
 
 // What a page runs for a moment, to be somebody's when the client starts in it.
 
@@ -8,3 +9,5 @@ declare global {
   }
 }
 window.startSession = startSession
+// Nobody is here to answer whether another account's unsent messages may go.
+setConversationLoader(async () => ({ hasUnsent: async () => false }) as unknown as ConversationLink)
