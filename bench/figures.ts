@@ -8,7 +8,7 @@ export interface Figure {
   goal: { at: number; of: "ratio" | "difference" | "value" }
 }
 
-export const sorted = (values: number[]) => [...values].sort((a, b) => a - b)
+const sorted = (values: number[]) => [...values].sort((a, b) => a - b)
 export const percentile = (values: number[], part: number) =>
   sorted(values)[Math.min(values.length - 1, Math.floor(values.length * part))] ?? 0
 export const median = (values: number[]) => percentile(values, 0.5)

@@ -18,8 +18,8 @@ import { newPerson, type Person } from "../tests/harness/people.ts"
 import { openService, type TestService } from "../tests/harness/service.ts"
 import { textOf } from "./texts.ts"
 
-export const CHATS = 1000
-export const LONG_CHAT = 10_000
+const CHATS = 1000
+const LONG_CHAT = 10_000
 export const PICTURES = 2000
 const GROUPS = 200
 const GROUP_SIZE = 40

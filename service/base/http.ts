@@ -31,7 +31,7 @@ export interface Call extends OpenCall {
   session: SessionRecord
 }
 
-export interface RouteOptions {
+interface RouteOptions {
   /** Largest body in bytes; 1 MB unless told. */
   limit?: number
 }
@@ -39,7 +39,7 @@ export interface RouteOptions {
 /** What it returns is the JSON answer; nothing means {ok: true}. A Response goes out as it is. */
 type Handler<C> = (call: C) => unknown
 type AddRoute<C> = (path: string, handler: Handler<C>, options?: RouteOptions) => void
-export type Routes<C> = Record<"get" | "post" | "put" | "patch" | "delete", AddRoute<C>>
+type Routes<C> = Record<"get" | "post" | "put" | "patch" | "delete", AddRoute<C>>
 
 export interface Http extends Routes<Call> {
   /** Routes that also answer people who are not signed in. */

@@ -1,7 +1,7 @@
 import type { CallKind } from "../../contract/calls.ts"
 import { type Service, shared } from "../base/service.ts"
 
-export interface Seat {
+interface Seat {
   user_id: number
   /** The open page in which the person is. */
   tab: string
@@ -10,7 +10,7 @@ export interface Seat {
   kept_until?: number
 }
 
-export interface Ring {
+interface Ring {
   user_id: number
   by_id: number
   call_id: number

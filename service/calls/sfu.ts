@@ -81,7 +81,7 @@ interface Send {
 
 type Room = Map<string, Person>
 
-export interface SfuHost {
+interface SfuHost {
   /** The call and the person behind a ticket; nothing when it doesn't count any more. */
   seat(ticket: string): { room: string; identity: string } | undefined
   /** A new ticket for somebody inside. */

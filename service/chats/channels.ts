@@ -52,7 +52,7 @@ export const channelByName = (app: Service, name: string): ChatRecord | undefine
 const isVisible = ({ banned, channel }: Channel) => !banned && (!channel.adult || channel.adult_status === "approved")
 const isPublic = ({ channel }: Channel) => channel.is_public || channel.username !== ""
 
-export function foundChat(app: Service, { id, name, avatar, about = "", channel }: ChatRecord): FoundChat {
+function foundChat(app: Service, { id, name, avatar, about = "", channel }: ChatRecord): FoundChat {
   const store = chatStore(app)
   const members_count = store.membersOf(id).length
   // How much a group writes is its own affair.

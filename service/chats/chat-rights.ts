@@ -4,7 +4,7 @@ import type { ChatRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
 export const ADMIN_RIGHTS = ["info", "delete", "ban", "invite", "pin"] as const
 export const MEMBER_PERMS = ["send", "media", "add", "pin", "info", "calls"] as const
 export type AdminRight = (typeof ADMIN_RIGHTS)[number]
-export type MemberPerm = (typeof MEMBER_PERMS)[number]
+type MemberPerm = (typeof MEMBER_PERMS)[number]
 
 export const isAdmin = (member: MemberRecord) => member.role !== "member"
 

@@ -3,14 +3,14 @@ import { shared } from "../base/service.ts"
 import type { State } from "../base/state.ts"
 import type { ChatRecord, KeyRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
 
-export interface HistoryPage {
+interface HistoryPage {
   limit: number
   before?: number
   /** Only messages that came with a file. */
   files?: boolean
 }
 
-export interface UnreadCount {
+interface UnreadCount {
   unread: number
   /** How many of them call the reader by name. */
   mentions: number

@@ -25,7 +25,7 @@ const KEEP = 7 * 24 * 3600 * 1000
 // The answer to the message can be lost: its repeat still asks for the upload first.
 const KEEP_USED = 24 * 3600 * 1000
 
-export function fileLimits({ options }: Service) {
+function fileLimits({ options }: Service) {
   const mb = options.maxFileMb ?? 25
   return { max_file_mb: mb, max_file_mb_premium: Math.max(mb, 500) }
 }

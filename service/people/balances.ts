@@ -5,7 +5,7 @@ import type { Service } from "../base/service.ts"
 /** Sums are whole millionths of the currency: fractions would get lost on the way. */
 export const MILLION = 1_000_000
 
-export interface BalanceEntry {
+interface BalanceEntry {
   id: number
   user_id: number
   /** Millionths; what was taken is negative. */

@@ -1,11 +1,11 @@
-export interface DesktopShellOptions {
+interface DesktopShellOptions {
   /** Methods that this shell is too old for. */
   without?: string[]
   /** What a method's promise answers. */
   answers?: Record<string, unknown>
 }
 
-export interface DesktopShell {
+interface DesktopShell {
   /** Every call of the page, in order. */
   calls: [method: string, ...args: unknown[]][]
   /** The arguments of each call of the method. */

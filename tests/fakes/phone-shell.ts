@@ -4,7 +4,7 @@ interface ShellCall {
   options?: Record<string, unknown>
 }
 
-export interface PhoneShellOptions {
+interface PhoneShellOptions {
   platform: "android" | "ios"
   /** The plugins that this shell has; all of its platform when not given. */
   plugins?: string[]
@@ -12,7 +12,7 @@ export interface PhoneShellOptions {
   answers?: Record<string, unknown>
 }
 
-export interface PhoneShell {
+interface PhoneShell {
   /** Every call of the page, in order, but for the listeners it adds. */
   calls: ShellCall[]
   /** The options of each call of "Plugin.method". */

@@ -11,7 +11,7 @@ import { createService, type ServiceOptions } from "../../service/base/service.t
 import { families, type RunningService, startService } from "../../service/start.ts"
 
 /** Calls a test route of a service that was started with them. */
-export async function callTestRoute(origin: string, route: string, body: object): Promise<void> {
+async function callTestRoute(origin: string, route: string, body: object): Promise<void> {
   const request = { method: "POST", headers: { "Content-Type": "application/json" }, body: JSON.stringify(body) }
   const response = await fetch(`${origin}/test/${route}`, request)
   if (!response.ok) throw new Error(`/test/${route} answered ${response.status}`)

@@ -8,7 +8,7 @@ const CLASSES = [/[a-zа-яё]/, /[A-ZА-ЯЁ]/, /[0-9]/, /[^a-zа-яёA-ZА-Я�
 
 export const STRENGTH_LABELS = ["Слабый", "Средний", "Хороший", "Надёжный"] as const
 
-export interface Strength {
+interface Strength {
   score: 0 | 1 | 2 | 3
   tip: string
 }

@@ -20,7 +20,7 @@ import { hasCasino, SiteBar } from "./entry/site-bar.tsx"
 import type { Invite } from "./shared/invite.ts"
 import css from "./welcome-screen.module.css"
 
-export function inviterName(invite: Invite | null): string {
+function inviterName(invite: Invite | null): string {
   const name = invite?.contact ? invite.name : (readKey("vm_ref") ?? "")
   return /^@?([A-Za-z0-9_]{3,32})$/.exec(name)?.[1] ?? ""
 }

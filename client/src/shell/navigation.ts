@@ -4,7 +4,7 @@ import { createStore, type StoreApi } from "zustand/vanilla"
 export type AppTab = "chats" | "calls" | "wallet" | "services" | "settings"
 
 /** Requests carry the time they were made: asking for the same thing again opens it again. */
-export interface HiddenRequest {
+interface HiddenRequest {
   at: number
   focus: string | null
 }
@@ -17,7 +17,7 @@ export interface ManageRequest {
   at: number
   target: string
 }
-export interface WalletRequest {
+interface WalletRequest {
   at: number
   p2p: string
   deal: number | null
@@ -29,7 +29,7 @@ export interface DealPrefill {
   title: string
 }
 
-export type JoinQuery = { invite: string } | { username: string } | { id: number }
+type JoinQuery = { invite: string } | { username: string } | { id: number }
 
 /** Where the signed-in person is, and what they were sent to. */
 export interface Place {

@@ -20,14 +20,14 @@ import {
 import { createCallBypass } from "./call-bypass.ts"
 import { setDisguiseTitle } from "./document-title.ts"
 
-export type LockView = "pin" | "calculator" | "notes"
+type LockView = "pin" | "calculator" | "notes"
 
 /** A database that doesn't open may not say so either. */
 const PATIENCE_MS = 10_000
 
 const DISGUISE_TITLES = { pin: "", calculator: "Калькулятор", notes: "Заметки" }
 
-export function awayTooLong(hiddenAt: number, autoLockSec: number, now: number): boolean {
+function awayTooLong(hiddenAt: number, autoLockSec: number, now: number): boolean {
   return autoLockSec === 0 || now - hiddenAt > autoLockSec * 1000
 }
 

@@ -21,7 +21,7 @@ import { useFolders } from "./shared/folders.ts"
 import { reportTargetForChat } from "./shared/report-target.ts"
 
 /** A handler that is missing takes its row with it. */
-export interface ChatActionsSheetProps {
+interface ChatActionsSheetProps {
   chat: Chat | null | undefined
   onClose: () => void
   onOpen?: (chat: Chat) => void

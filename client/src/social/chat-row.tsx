@@ -24,7 +24,7 @@ export interface ChatRowActions {
   swipeRight(chat: Chat): SwipeAction | null
 }
 
-export interface ChatRowProps {
+interface ChatRowProps {
   chat: Chat
   /** The chat is open beside the list. */
   active?: boolean

@@ -21,7 +21,7 @@ export interface ChatTab extends ChatFilter {
   unread: number
 }
 
-export const CHAT_FILTERS: readonly ChatFilter[] = [
+const CHAT_FILTERS: readonly ChatFilter[] = [
   { id: "all", label: "Все", test: () => true },
   { id: "unread", label: "Непрочитанные", test: ({ unread = 0 }) => unread > 0 },
   { id: "direct", label: "Личные", test: ({ type, saved }) => type === "direct" && !saved },

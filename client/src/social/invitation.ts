@@ -2,7 +2,7 @@ import type { User } from "@contract/user.ts"
 import { APP_NAME, SITE_ORIGIN } from "@/core/base/config.ts"
 
 /** Opens a chat with the person; whoever lacks the app first sees where to get it. */
-export const contactLink = ({ username }: Pick<User, "username">) => `${SITE_ORIGIN}/@${username}`
+const contactLink = ({ username }: Pick<User, "username">) => `${SITE_ORIGIN}/@${username}`
 
 export interface Invitation {
   link: string
@@ -18,7 +18,7 @@ export function invitationOf(user: Pick<User, "username">): Invitation {
   return { link, around: `${greeting}\n${tail}`, whole: `${greeting}\n${link}\n${tail}` }
 }
 
-export interface InviteTarget {
+interface InviteTarget {
   label: string
   icon: string
   href: string

@@ -7,7 +7,7 @@ import css from "./people-picker.module.css"
 import { PhotoPicker } from "./photo-picker.tsx"
 import { useFoundPeople } from "./shared/use-found-people.ts"
 
-export interface PeoplePickerProps {
+interface PeoplePickerProps {
   /** The people offered when the server isn't searched. */
   users?: readonly User[]
   title: string

@@ -8,11 +8,11 @@ export interface SwipeAction {
   run: () => Promise<unknown>
 }
 
-export const CHAT_SWIPE_THRESHOLD = 76
+const CHAT_SWIPE_THRESHOLD = 76
 const FARTHEST = 1.6 * CHAT_SWIPE_THRESHOLD
 const BACK_MS = 200
 
-export interface RowSwipe {
+interface RowSwipe {
   swipeLeft: SwipeAction | null
   swipeRight: SwipeAction | null
 }

@@ -18,7 +18,7 @@ const RETRY_MS = 3000
 let loading: Promise<void> | undefined
 
 /** One load for the whole page; a failed one can be tried again. */
-export function loadCaptcha(): Promise<void> {
+function loadCaptcha(): Promise<void> {
   if (window.turnstile) return Promise.resolve()
   loading ??= new Promise((resolve, reject) => {
     const script = Object.assign(document.createElement("script"), { src: CAPTCHA_SCRIPT, async: true, defer: true })

@@ -30,7 +30,7 @@ function keep(wrapKey: Uint8Array, salt: string): void {
   writeKey("vm_salt", salt)
 }
 
-export interface SignIn {
+interface SignIn {
   login: string
   password: string
   recoveryCode?: string

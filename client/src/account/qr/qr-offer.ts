@@ -9,7 +9,7 @@ import { encodeQr, qrSvgPath } from "@/core/ui/qr.ts"
 export const EXPIRED = "Код устарел — обновите его"
 export const DENIED = "Вход отклонён на телефоне"
 
-export type Approval = Extract<QrPollReply, { status: "approved" }>
+type Approval = Extract<QrPollReply, { status: "approved" }>
 export type Offer = Awaited<ReturnType<typeof makeOffer>>
 
 /** Asks for a sign-in that a phone can allow. The key opens what the phone sends, and never leaves this memory. */

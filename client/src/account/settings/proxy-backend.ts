@@ -9,7 +9,7 @@ export interface ProxyTest {
   error?: string
 }
 
-export interface ProxyBackend {
+interface ProxyBackend {
   get(): Promise<ProxyConfig | null>
   test(proxy: ProxyConfig): Promise<ProxyTest>
   save(proxy: ProxyConfig): Promise<{ ok: boolean; proxy?: ProxyConfig | null; error?: string }>

@@ -20,7 +20,7 @@ const MOST_EARLY = 100
 const STALL_MS = 15_000
 const STALL_PAUSE_MS = 30_000
 
-export interface MeshHost {
+interface MeshHost {
   myId: number
   stream: MediaStream
   /** What goes out now. */

@@ -7,7 +7,7 @@ const BLUR_FPS = 24
 const STALE_MS = 1000
 
 /** A camera's picture with everything but the person blurred. Stopping it stops the camera too. */
-export interface BlurredTrack extends MediaStreamTrack {
+interface BlurredTrack extends MediaStreamTrack {
   __blur: true
   /** Ends the blur; returns the camera, which goes on. */
   __release(): MediaStreamTrack

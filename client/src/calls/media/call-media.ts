@@ -136,7 +136,7 @@ export function callStatsLine(report: RTCStatsReport, before: Sample, seconds: n
   return { line: `q:${parts.join(" ")}`, next }
 }
 
-export function isPermissionError(error: unknown): boolean {
+function isPermissionError(error: unknown): boolean {
   return /NotAllowed|PermissionDenied|Security/.test((error as Error | null)?.name ?? "")
 }
 

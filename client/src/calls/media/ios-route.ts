@@ -24,7 +24,7 @@ interface IosOutputs {
   speaker?: Output
 }
 
-export interface IosRouteState {
+interface IosRouteState {
   speaker: boolean
   wired: boolean
   bluetooth: boolean
@@ -41,7 +41,7 @@ const canRouteIosAudio = () =>
   typeof navigator.mediaDevices?.enumerateDevices === "function"
 
 /** The phone names its outputs in its own language; the names that the shell has told count first. */
-export function classifyIosOutputs(list: Output[]): IosOutputs {
+function classifyIosOutputs(list: Output[]): IosOutputs {
   const names = readJson<{ receiver?: string; speaker?: string }>(KEY) ?? {}
   const headset = list.find(({ label }) => HEADSET.test(label))
   const others = list.filter(({ label }) => !HEADSET.test(label))
@@ -120,7 +120,7 @@ async function refreshIosOutputs() {
 }
 
 /** A stream without a sound: playing it is what opens a way out. */
-export function ensureSilentStream(): boolean {
+function ensureSilentStream(): boolean {
   try {
     if (!silence || silence.context.state === "closed") {
       const context = new AudioContext()
@@ -159,7 +159,7 @@ function remoteSinkFor(): string | null {
   return outputs.receiver?.deviceId ?? null
 }
 
-export async function applyIosSinks(): Promise<void> {
+async function applyIosSinks(): Promise<void> {
   const jobs = (["receiver", "speaker"] as const).map(async (place) => {
     const id = outputs[place]?.deviceId
     if (!id || applied.get(place) === id) return

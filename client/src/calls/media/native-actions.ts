@@ -2,7 +2,7 @@ import { readKey, writeKey } from "@/core/base/storage.ts"
 import { listen } from "@/core/base/window-events.ts"
 
 const NAMES = { accept: "vm:accept-call", decline: "vm:decline-call" } as const
-export type NativeAction = keyof typeof NAMES
+type NativeAction = keyof typeof NAMES
 
 /** An answer that nobody's call takes within this time was for one that is over. */
 const HELD_MS = 45_000

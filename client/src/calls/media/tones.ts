@@ -37,7 +37,7 @@ function openSound(frequencies: number[]) {
 }
 
 /** Returns what ends it. */
-export function playTone(pattern: (tone: Tone) => void, level = TONE_LEVEL): () => void {
+function playTone(pattern: (tone: Tone) => void, level = TONE_LEVEL): () => void {
   const sound = openSound([TONE_HZ])
   if (!sound) return () => {}
   let stopped = false

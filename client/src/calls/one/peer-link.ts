@@ -21,7 +21,7 @@ const MOST_RESTARTS = 3
 const RESTART_PAUSE_MS = 3000
 const CONNECT_MS = 15_000
 
-export interface PeerLinkHost {
+interface PeerLinkHost {
   isCaller: boolean
   diag: CallDiag
   emit(event: "call:ice" | "call:sdp" | "call:accept", data: object): void

@@ -17,7 +17,7 @@ import { Frame, PillButtons } from "./call-frame.tsx"
 import { TalkTop, useProblem, useTalkPad } from "./talk-pad.tsx"
 import { attachStream, fmtCallClock, liveVideo, markVideoReady, useHiddenButtons, useSeconds } from "./video.ts"
 
-export interface CallOverlayProps {
+interface CallOverlayProps {
   call: CallState
   localStream: MediaStream | null
   remoteStream: MediaStream | null

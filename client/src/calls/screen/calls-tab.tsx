@@ -13,12 +13,12 @@ const POLL_MS = 20_000
 const LABELS_IN: Record<string, string> = { missed: "Пропущенный", declined: "Отклонён" }
 const LABELS_OUT: Record<string, string> = { missed: "Нет ответа", declined: "Отклонён" }
 
-export const fmtCallDuration = (seconds: number): string =>
+const fmtCallDuration = (seconds: number): string =>
   seconds > 0 ? `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}` : ""
 
 const FIRST_LETTER = /^./
 /** "18:05", "Пт", "03.09" */
-export const fmtCallTime = (at: string): string =>
+const fmtCallTime = (at: string): string =>
   formatListTime(at.includes("T") || !/Z|\+/i.test(at) ? at : at.replace(" ", "T")).replace(FIRST_LETTER, (letter) =>
     letter.toUpperCase(),
   )

@@ -33,7 +33,7 @@ export function useProblem(locked: boolean | undefined): [problem: string, tell:
 }
 
 /** What both call engines offer. A missing one is not shown. */
-export interface TalkActions {
+interface TalkActions {
   toggleMute: () => void
   toggleCam: () => Promise<void> | undefined
   switchCamera: () => Promise<unknown>

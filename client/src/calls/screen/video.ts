@@ -3,7 +3,7 @@ import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { countCameras } from "../media/call-media.ts"
 
 /** The iPhone's shell doesn't always begin by itself. */
-export function nudgeIosPlayback(element: HTMLMediaElement): void {
+function nudgeIosPlayback(element: HTMLMediaElement): void {
   if (isNative && runtimePlatform === "ios") element.play().catch(() => {})
 }
 

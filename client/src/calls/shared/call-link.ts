@@ -28,7 +28,7 @@ export interface CallState {
   wanted: boolean
 }
 
-export interface CallActions {
+interface CallActions {
   start: StartCall
   joinLink(token: string): void
 }

@@ -37,7 +37,7 @@ function loadSuppressor() {
 }
 
 /** Owns the microphone: stopping the new track stops that too. */
-export async function createDenoisedTrack(rawTrack: MediaStreamTrack): Promise<MediaStreamTrack> {
+async function createDenoisedTrack(rawTrack: MediaStreamTrack): Promise<MediaStreamTrack> {
   const context = new AudioContext({ sampleRate: 48_000 })
   const close = () => void (context.state !== "closed" && context.close().catch(() => {}))
 

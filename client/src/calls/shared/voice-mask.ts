@@ -27,7 +27,7 @@ export const voiceMaskLabel = (id: string): string => VOICE_MASKS.find((mask) =>
 
 const KEY = "vm_voice_mask"
 
-export interface MaskPref {
+interface MaskPref {
   kind: MaskKind
   /** Put on by itself in every call. */
   always: boolean
@@ -85,7 +85,7 @@ const gainOf = (context: BaseAudioContext, value: number) => {
  * Reads what comes in at another speed: a delay sweeps through each grain. Of two voices, half a grain apart, one always
  * sounds while the other jumps back.
  */
-export function createPitchShifter(context: BaseAudioContext, ratio: number, nodes: AudioNode[]): Stage {
+function createPitchShifter(context: BaseAudioContext, ratio: number, nodes: AudioNode[]): Stage {
   const grain = Math.round(GRAIN * context.sampleRate)
   const half = Math.round((GRAIN / 2) * context.sampleRate)
   const ramp = (i: number) => (ratio < 1 ? i / grain : (grain - i) / grain)
@@ -109,7 +109,7 @@ export function createPitchShifter(context: BaseAudioContext, ratio: number, nod
   return { input, output }
 }
 
-export function createRobotStage(
+function createRobotStage(
   context: BaseAudioContext,
   { ring = 0, comb = 0 }: Pick<MaskShape, "ring" | "comb">,
   nodes: AudioNode[],

@@ -10,7 +10,7 @@ import css from "./contact-picker.module.css"
 const MOST_ROWS = 80
 
 /** Whose card can be sent: who is written with, who is known, and oneself. */
-export function contactCandidates({ chats, users, user }: Pick<AppContextValue, "chats" | "users" | "user">): User[] {
+function contactCandidates({ chats, users, user }: Pick<AppContextValue, "chats" | "users" | "user">): User[] {
   const peers = chats.flatMap(({ type, saved, peer }) => (type === "direct" && !saved && peer ? [peer] : []))
   const people = new Map<number, User>()
   for (const one of [...peers, ...users]) if (!one.is_bot && !people.has(one.id)) people.set(one.id, one)

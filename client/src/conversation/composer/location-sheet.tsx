@@ -4,7 +4,7 @@ import { Icon, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
 import type { LocationPayload } from "../shared/message.ts"
 import css from "./location-sheet.module.css"
 
-export const LIVE_LOCATION_DURATIONS = [
+const LIVE_LOCATION_DURATIONS = [
   [15, "15 минут"],
   [60, "1 час"],
   [480, "8 часов"],

@@ -10,7 +10,7 @@ const stop = (tracks: MediaStreamTrack[]) => {
   for (const track of tracks) track.stop()
 }
 
-export interface RoundRecording {
+interface RoundRecording {
   file: File
   ms: number
 }

@@ -1,6 +1,6 @@
 import css from "./photo-editor.module.css"
 
-export const EDITOR_COLORS = [
+const EDITOR_COLORS = [
   { color: "#ffffff", name: "Белый" },
   { color: "#000000", name: "Чёрный" },
   { color: "#ff3b30", name: "Красный" },

@@ -77,8 +77,8 @@ export function isUntouched({ strokes, texts, crop, rot, flip, dims, filter }: E
 }
 
 /** A quarter turn clockwise of a picture of that height. */
-export const rotatePoint = ([x, y]: Place, H: number): Place => [H - y, x]
-export const rotateRect = ({ x, y, w, h }: Rect, H: number): Rect => ({ x: H - (y + h), y: x, w: h, h: w })
+const rotatePoint = ([x, y]: Place, H: number): Place => [H - y, x]
+const rotateRect = ({ x, y, w, h }: Rect, H: number): Rect => ({ x: H - (y + h), y: x, w: h, h: w })
 
 function moveAll(doc: EditorSnapshot, move: (at: Place) => Place, turn: (angle: number) => number) {
   return {

@@ -5,7 +5,7 @@ import type { EditorLayer, EditorStroke } from "./document.ts"
 type Surface = CanvasRenderingContext2D
 
 /** Letters on them are black. */
-export const LIGHT_COLORS = ["#ffffff", "#ffcc00", "#34c759", "#ff9500"]
+const LIGHT_COLORS = ["#ffffff", "#ffcc00", "#34c759", "#ff9500"]
 export const plateTextColor = (plate: string) => (LIGHT_COLORS.includes(plate) ? "#000000" : "#ffffff")
 
 const fontOf = (size: number) => `700 ${size}px system-ui, sans-serif`
@@ -49,7 +49,7 @@ export function drawStroke(surface: Surface, { kind, color, size, pts }: EditorS
   surface.restore()
 }
 
-export interface LayerBox {
+interface LayerBox {
   lines: string[]
   /** Height of a line. */
   lh: number

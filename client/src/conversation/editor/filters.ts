@@ -1,6 +1,6 @@
 /** Three rows: what red, green, blue and a fixed 1 add to the new red, green and blue. */
 type Row = readonly [r: number, g: number, b: number, offset: number]
-export type ColourMatrix = readonly [Row, Row, Row]
+type ColourMatrix = readonly [Row, Row, Row]
 
 const scaleMatrix = (r: number, g: number, b: number, [o1, o2, o3] = [0, 0, 0]): ColourMatrix => [
   [r, 0, 0, o1],

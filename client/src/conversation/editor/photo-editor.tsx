@@ -19,7 +19,7 @@ import { openStage } from "./stage.ts"
 import { TextEditor } from "./text-editor.tsx"
 import { ToolOptions } from "./tool-options.tsx"
 
-export interface PhotoEditorProps {
+interface PhotoEditorProps {
   /** Its name and type become those of the result. */
   file: File
   /** Where the picture is read: the file's object URL, or a still of the video. */

@@ -2,7 +2,7 @@ import type { Tool } from "./create-editor.ts"
 import { type EditorSnapshot, type Place, wholeOf } from "./document.ts"
 
 /** The picture's point (`sx`, `sy`) stands at (`ox`, `oy`) of the stage, `s` px of the screen for each of its own. */
-export interface EditorView {
+interface EditorView {
   s: number
   ox: number
   oy: number

@@ -93,7 +93,7 @@ export interface MediaToSend {
   thumb?: string | null
 }
 
-export interface PollDraft {
+interface PollDraft {
   q: string
   options: string[]
   multi?: boolean
@@ -106,7 +106,7 @@ export interface PollDraft {
   sendId?: string
 }
 
-export interface PollSettings {
+interface PollSettings {
   /** Number of options. */
   n: number
   multi?: boolean

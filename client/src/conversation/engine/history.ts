@@ -14,7 +14,7 @@ const HISTORY_PAGE = 200
 const HISTORY_TIMEOUT_MS = 10_000
 const GATES: readonly unknown[] = ["ADULT_CONFIRM", "ADULT_PENDING", "CHAT_BANNED"] satisfies Gate[]
 
-export function gateCode(error: unknown): Gate | null {
+function gateCode(error: unknown): Gate | null {
   const { code } = error as ApiError
   return GATES.includes(code) ? (code as Gate) : null
 }
@@ -179,5 +179,3 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
     },
   }
 }
-
-export type History = ReturnType<typeof createHistory>

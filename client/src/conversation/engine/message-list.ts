@@ -56,7 +56,7 @@ export const openClosed = (list: ChatMessage[], key: ChatKey): ChatMessage[] =>
     return isClosed(opened) && opened.payload.t === message.payload.t ? message : opened
   })
 
-export interface PageJoin {
+interface PageJoin {
   /** The page holds the whole history. */
   complete: boolean
   /** Messages may be missing between what is loaded and the page. */

@@ -8,7 +8,7 @@ import { rerun } from "./rerun.ts"
 const VIEWS_BATCH = 100
 
 /** Whether the person can see what comes in. Behind the app lock an open chat goes on, unseen. */
-export const isAppFocused = () =>
+const isAppFocused = () =>
   document.visibilityState === "visible" &&
   !document.body.classList.contains("vm-locked") &&
   (isNative || !document.hasFocus || document.hasFocus())

@@ -10,7 +10,7 @@ const SLICE_TIMEOUT_MS = 60_000
 const ASK_TIMEOUT_MS = 20_000
 const MAX_REPEATS = 3
 
-export interface UploadOptions {
+interface UploadOptions {
   signal?: AbortSignal
   /** 0 to 1 */
   onProgress?: (done: number) => void

@@ -75,7 +75,7 @@ const newAlbumId = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => ALBUM_LETTERS[byte % ALBUM_LETTERS.length]).join("")
 
 /** The place of each in its album; one that is left over stands alone. `begun`: where the first album goes on. */
-export function albumPlaces(count: number, begun: AlbumPlace = {}): AlbumPlace[] {
+function albumPlaces(count: number, begun: AlbumPlace = {}): AlbumPlace[] {
   const places: AlbumPlace[] = []
   let { album, album_i = 0 } = begun
   while (places.length < count) {

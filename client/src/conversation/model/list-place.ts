@@ -11,7 +11,7 @@ const AWAY_PX = 320
 const HIGHLIGHT_MS = 1600
 const isIosShell = isNative && runtimePlatform === "ios"
 
-export interface PlaceState {
+interface PlaceState {
   /** Far enough from the newest message for a button back to it. */
   away: boolean
   /** Messages of others that came below the reader's place. */

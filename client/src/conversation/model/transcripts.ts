@@ -9,7 +9,7 @@ import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaMessage } from "../shared/message.ts"
 import { messageFile } from "../shared/message-file.ts"
 
-export type Transcript = "busy" | { text: string }
+type Transcript = "busy" | { text: string }
 type MessageId = MediaMessage["id"]
 
 const CONSENT_KEY = "vm_v2t_ok"
@@ -29,7 +29,7 @@ export function dropTranscript(id: MessageId): void {
   store.setState(others, true)
 }
 
-export function clearTranscripts(): void {
+function clearTranscripts(): void {
   asking.clear()
   store.setState({}, true)
 }
@@ -43,7 +43,7 @@ const mayTranscribe = async () =>
     confirmLabel: "Расшифровать",
   }))
 
-export async function transcribeAudio(id: MessageId, getAudio: () => Promise<Blob>): Promise<void> {
+async function transcribeAudio(id: MessageId, getAudio: () => Promise<Blob>): Promise<void> {
   if (getTranscript(id) || asking.has(id)) return
   asking.add(id)
   const agreed = await mayTranscribe().finally(() => asking.delete(id))

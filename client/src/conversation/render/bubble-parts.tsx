@@ -11,7 +11,7 @@ import css from "./bubble-parts.module.css"
 import type { MessageRowProps, RowActions } from "./message-row.tsx"
 
 /** "950", "1.5K", "15K", "2.5M": never more than there are. */
-export function compactCount(n: number): string {
+function compactCount(n: number): string {
   const tenths = (unit: number) => (Math.floor((n / unit) * 10) / 10).toFixed(1)
   if (n >= 1_000_000) return `${tenths(1_000_000)}M`
   if (n >= 10_000) return `${Math.floor(n / 1000)}K`

@@ -34,7 +34,7 @@ import { SelectionBar } from "./selection/selection-bar.tsx"
 import { TopicsBar } from "./topics/topics-bar.tsx"
 import { useNoDrops } from "./use-no-drops.ts"
 
-export interface ConversationScreenProps {
+interface ConversationScreenProps {
   chat: Chat
   onBack: () => void
   /** Missing while this client can't call: the buttons are missing with it. */

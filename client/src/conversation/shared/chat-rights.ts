@@ -5,7 +5,7 @@ import { pluralRu } from "@/core/base/format.ts"
 import { changeChat } from "@/core/chats/chat-list.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 
-export interface RightRow {
+interface RightRow {
   id: string
   label: string
   hint: string

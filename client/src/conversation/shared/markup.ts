@@ -1,7 +1,7 @@
 // Texts with formatting marks, of people and of bots, become a tree of known elements. Everybody can send any text, of
 // any length: each of the steps looks at it a fixed number of times, however its marks are arranged.
 
-export type HtmlKind = "b" | "i" | "u" | "s" | "code" | "pre" | "a" | "spoiler" | "blockquote" | "br"
+type HtmlKind = "b" | "i" | "u" | "s" | "code" | "pre" | "a" | "spoiler" | "blockquote" | "br"
 
 export interface HtmlNode {
   /** None: the root. */
@@ -144,7 +144,7 @@ export function botMarkdownToHtml(text: string, isV2: boolean): string {
   return restore((isV2 ? BOT_V2_MARKS : BOT_MARKS).reduce(applyBotMark, html))
 }
 
-export const decodeEntities = (text: string): string =>
+const decodeEntities = (text: string): string =>
   text.replace(/&(?:#x([\da-f]+)|#(\d+)|([a-z]+));/gi, (written, hex?: string, decimal?: string, name?: string) => {
     if (name) return HTML_ENTITIES[name.toLowerCase()] ?? written
     const code = hex ? Number.parseInt(hex, 16) : Number(decimal)
@@ -157,7 +157,7 @@ function readAttr(attributes: string, name: string): string | null {
   return found && decodeEntities(found[1] ?? found[2] ?? found[3] ?? "")
 }
 
-export function safeHref(value: string | null): string | null {
+function safeHref(value: string | null): string | null {
   const address = value?.trim() ?? ""
   return /^(?:https?|mailto|tel|tg):/i.test(address) ? address : null
 }

@@ -49,7 +49,7 @@ const withoutMarks = (text: string) =>
     .replace(/\s+/g, " ")
     .trim()
 
-export async function buildSearchIndex(chats: readonly Chat[]): Promise<FoundMessage[]> {
+async function buildSearchIndex(chats: readonly Chat[]): Promise<FoundMessage[]> {
   const items: FoundMessage[] = []
   for (const chat of chats) {
     if (chat.owner_service) continue

@@ -17,7 +17,7 @@ export interface StoryReplyRef {
   reaction?: string
 }
 
-export interface TextPayload {
+interface TextPayload {
   t: "text"
   text: string
   preview?: LinkPreview
@@ -102,7 +102,7 @@ export interface GiveawayPayload {
   text?: undefined
 }
 
-export type NoticePayload =
+type NoticePayload =
   | { t: "system"; text: string }
   | { t: "gift"; text: string; gift: GiftRecord }
   | { t: "escrow"; text: string; escrow: EscrowRecord }

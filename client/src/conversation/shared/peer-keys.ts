@@ -2,7 +2,7 @@ import { readJson, writeKey } from "@/core/base/storage.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { noTrace } from "@/core/vault/lock.ts"
 
-export interface KnownPeerKey {
+interface KnownPeerKey {
   /** The identity key as the server gives it. */
   pub: string
   /** When this device first saw it; milliseconds since 1970. */
@@ -12,9 +12,9 @@ export interface KnownPeerKey {
 }
 
 /** By the peer's user id. */
-export type KnownPeerKeys = Record<string, KnownPeerKey>
+type KnownPeerKeys = Record<string, KnownPeerKey>
 
-export type PeerKeyCheck =
+type PeerKeyCheck =
   { state: "none" | "new" } | { state: "same"; verified: boolean } | { state: "changed"; wasVerified: boolean }
 
 /** What no-trace mode keeps off the disk, by the own user id. */
@@ -28,7 +28,7 @@ export function loadKnownKeys(myId: number): KnownPeerKeys {
   return held && typeof held === "object" && !Array.isArray(held) ? { ...(held as KnownPeerKeys) } : {}
 }
 
-export function saveKnownKeys(myId: number, keys: KnownPeerKeys): void {
+function saveKnownKeys(myId: number, keys: KnownPeerKeys): void {
   if (noTrace()) memory.set(myId, keys)
   else writeKey(storageKey(myId), JSON.stringify(keys))
 }

@@ -9,7 +9,7 @@ export interface PictureOptions {
   jpeg?: boolean
 }
 
-export interface CompressedPicture {
+interface CompressedPicture {
   blob: Blob
   mime: string
   /** Pixels; null when the file was taken as it is. */
@@ -17,7 +17,7 @@ export interface CompressedPicture {
   h: number | null
 }
 
-export interface Bitmap {
+interface Bitmap {
   source: ImageBitmap | HTMLImageElement
   width: number
   height: number

@@ -2,7 +2,7 @@ import type { MediaKind } from "./message.ts"
 import { compressImage } from "./pictures.ts"
 import { type ReencodeOptions, reencodeVideo } from "./videos.ts"
 
-export interface PreparedMedia {
+interface PreparedMedia {
   blob: Blob
   mime: string
   kind: MediaKind

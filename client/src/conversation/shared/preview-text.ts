@@ -6,7 +6,7 @@ type Shown = Pick<ChatMessage, "meta" | "payload">
 
 const ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', nbsp: " " }
 
-export const stripHtml = (text: string): string =>
+const stripHtml = (text: string): string =>
   text
     .replace(/<br\s*\/?>/gi, " ")
     .replace(/<\/?[a-z][^<>]*>/gi, "")

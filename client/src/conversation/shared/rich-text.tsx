@@ -39,7 +39,7 @@ export function BotText({ text, parseMode }: { text?: string | null; parseMode?:
   return <span className={css.text}>{mode ? renderHtmlTree(parseSafeHtml(html)) : linkify(text, newRoom())}</span>
 }
 
-export const openHandle = (name: string) => raise("vm:open-handle", name)
+const openHandle = (name: string) => raise("vm:open-handle", name)
 
 function linkify(written: string, room: Room, key = ""): ReactNode[] {
   const text = cutPiles(written)

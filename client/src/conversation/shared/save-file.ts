@@ -9,7 +9,7 @@ interface MediaSavePlugin {
   finish(file: { id: string; name: string; mime: string }): Promise<{ place?: string } | undefined>
 }
 
-export interface FileSink {
+interface FileSink {
   /** To be awaited before the next one. */
   write(bytes: Uint8Array): Promise<void>
   /** Answers the place where the file landed. */
@@ -23,7 +23,6 @@ const MEDIA_SAVE_CHUNK = 786_432
 const UNKNOWN_TYPE = "application/octet-stream"
 
 const mediaSave = () => plugin<MediaSavePlugin>("MediaSave", "android")
-export const hasMediaSave = () => mediaSave() !== null
 
 async function openPhoneSink(saver: MediaSavePlugin, name: string, mime: string): Promise<FileSink> {
   const { id } = await saver.begin()
@@ -41,7 +40,7 @@ async function openPhoneSink(saver: MediaSavePlugin, name: string, mime: string)
   }
 }
 
-export function downloadBlob(blob: Blob, name = "file"): void {
+function downloadBlob(blob: Blob, name = "file"): void {
   const link = document.createElement("a")
   link.href = URL.createObjectURL(blob)
   link.download = safeFileName(name) || "file"

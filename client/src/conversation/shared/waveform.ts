@@ -1,4 +1,4 @@
-export const WAVE_BARS = 36
+const WAVE_BARS = 36
 const LARGEST_INPUT = 8_388_608
 const SAMPLE_RATE = 22_050
 const WINDOWS_PER_BAR = 6

@@ -8,7 +8,7 @@ interface Props {
   onPick: (id: string) => void
 }
 
-export function BuiltinStickerGrid({ onPick }: Props) {
+function BuiltinStickerGrid({ onPick }: Props) {
   return (
     <div className={css.grid}>
       {BUILTIN_STICKERS.map(({ id, label }) => (

@@ -45,7 +45,7 @@ export const stickerStore = {
 }
 
 /** Returns the end of it. */
-export function subscribeStickers(listener: (packs: StickerPack[]) => void): () => void {
+function subscribeStickers(listener: (packs: StickerPack[]) => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }

@@ -8,7 +8,7 @@ import { sleep } from "./async.ts"
 
 export type Bytes = Uint8Array<ArrayBuffer>
 
-export interface PasswordKeys {
+interface PasswordKeys {
   /** Base64; proves the password to the server. */
   authKey: string
   /** Seals the identity key; never leaves the device. */

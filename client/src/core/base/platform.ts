@@ -17,7 +17,7 @@ export interface DesktopUpdateState {
 }
 
 /** The object that the Windows shell gives the page. Older shells lack some of the methods. */
-export interface DesktopBridge {
+interface DesktopBridge {
   setTheme?(theme: string): void
   setBadge?(count: number, icon: string | null): void
   show?(): void

@@ -15,7 +15,7 @@ interface Share {
   until: ServerTime
 }
 
-export interface LiveSharer {
+interface LiveSharer {
   userId: number
   /** False without a connection: a position held back until there is one would be an old one. */
   emit<K extends keyof ClientEvents>(event: K, payload: ClientEvents[K]): boolean

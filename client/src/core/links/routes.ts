@@ -24,7 +24,7 @@ const plainHost = (host: string) => host.toLowerCase().replace(/^www\./, "")
 const hostOf = (base: string) => (URL.canParse(base) ? plainHost(new URL(base).host) : null)
 
 /** `host` as a URL has it, with the port when there is one. */
-export function isOwnHost(host: string): boolean {
+function isOwnHost(host: string): boolean {
   const name = plainHost(host)
   return (
     OWN_DOMAINS.some((domain) => plainHost(domain) === name) ||

@@ -7,5 +7,3 @@ export interface BiometricUnlock {
 
 /** Not to be returned from an async function, like every plugin handle. */
 export const biometricUnlock = (): BiometricUnlock | null => plugin<BiometricUnlock>("BiometricUnlock")
-
-export const hasBiometricUnlock = (): boolean => biometricUnlock() !== null

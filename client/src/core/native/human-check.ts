@@ -1,7 +1,7 @@
 import { hear, plugin, tell } from "./plugin.ts"
 
 /** One sample of the phone's tilt. */
-export interface TiltTick {
+interface TiltTick {
   ax: number
   ay: number
   i: number

@@ -4,7 +4,7 @@ import { ask, plugin, tell } from "./plugin.ts"
 
 type Id = string | number | null | undefined
 
-export interface PendingCall {
+interface PendingCall {
   event: "accept" | "decline" | "incoming"
   chatId?: string
 }

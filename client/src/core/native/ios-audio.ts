@@ -1,6 +1,6 @@
 import { ask, hear, plugin, tell } from "./plugin.ts"
 
-export interface IosAudioRoute {
+interface IosAudioRoute {
   receiver: boolean
   wired: boolean
   bluetooth: boolean

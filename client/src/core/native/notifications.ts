@@ -23,7 +23,7 @@ interface ShownNotification {
   data?: Record<string, unknown>
 }
 
-export interface PushPlugin {
+interface PushPlugin {
   checkPermissions(): Promise<{ receive: string }>
   requestPermissions(): Promise<{ receive: string }>
   register(): Promise<void>

@@ -8,7 +8,7 @@ import { checkFileSize, xhrUpload } from "./uploads.ts"
 
 export { ApiError, apiFetch, refreshSession }
 
-export interface StaffCredentials {
+interface StaffCredentials {
   pin?: string
   reason?: string
 }
@@ -36,9 +36,9 @@ export interface ApiOptions {
 }
 
 /** Answers the password, or null when the person declines. `text`: the server's reason, maybe empty. */
-export type PasswordPrompt = (text: string, options: { money: boolean }) => Promise<string | null | undefined>
+type PasswordPrompt = (text: string, options: { money: boolean }) => Promise<string | null | undefined>
 
-export type StaffPrompt = (question: {
+type StaffPrompt = (question: {
   code: string
   message: string
   /** The one given before. */

@@ -3,14 +3,14 @@ import { BUILT_IN_BASES, FALLBACK_BASE } from "../base/config.ts"
 import { readKey, writeKey } from "../base/storage.ts"
 import { raise } from "../base/window-events.ts"
 
-export interface ProbeResult {
+interface ProbeResult {
   base: string
   ok: boolean
   /** Milliseconds from the start of the probe to this mirror's answer. */
   ms: number
 }
 
-export interface ProbeRecord {
+interface ProbeRecord {
   /** In the order of the answers. */
   results: ProbeResult[]
   reported: boolean
@@ -175,7 +175,7 @@ export function rotateBase(): string | null {
   return next
 }
 
-export async function refreshEndpoints(base: string): Promise<void> {
+async function refreshEndpoints(base: string): Promise<void> {
   if (performance.now() - lastEndpointRefresh < 600_000) return
   lastEndpointRefresh = performance.now()
   try {

@@ -6,7 +6,7 @@ import { isDesktop, isNative } from "../base/platform.ts"
 import { dropKeys, readJson, readKey, writeKey } from "../base/storage.ts"
 
 /** Any field may be missing; one without an access token takes this tab's away. */
-export type SessionTokens = Partial<SessionReply>
+type SessionTokens = Partial<SessionReply>
 
 const listeners = new Set<(held: boolean) => void>()
 

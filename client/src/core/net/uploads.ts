@@ -18,26 +18,26 @@ import {
   UPLOAD_BROKEN,
 } from "./transport.ts"
 
-export interface FileLimits {
+interface FileLimits {
   /** Megabytes of 1,048,576 bytes. */
   mb: number
   premiumMb: number
 }
 
-export interface UploadResponse {
+interface UploadResponse {
   status: number
   ok: boolean
   json: () => Record<string, unknown>
 }
 
-export interface UploadRequest {
+interface UploadRequest {
   method: string
   headers?: Record<string, string>
   body: XMLHttpRequestBodyInit
   signal?: AbortSignal
 }
 
-export interface FileLimit {
+interface FileLimit {
   path: RegExp
   /** Megabytes; "chat": the server's limit, higher with Premium. */
   mb: number | "chat"
@@ -46,7 +46,7 @@ export interface FileLimit {
 
 const MB = 1_048_576
 
-export const FILE_LIMITS: FileLimit[] = [
+const FILE_LIMITS: FileLimit[] = [
   { path: /^\/api\/chats\/\d+\/(messages|scheduled)$/, mb: "chat", word: "Файл" },
   {
     path: /^\/api\/(me|(groups|channels)\/\d+|bots\/\d+\/avatar|(news|ads)\/image)$/,
@@ -67,7 +67,7 @@ export function formatMb(bytes: number): string {
 
 let limits: FileLimits | null = null
 
-export async function getFileLimits(): Promise<FileLimits> {
+async function getFileLimits(): Promise<FileLimits> {
   if (limits) return limits
   try {
     const reply = await readBody(await apiFetch("/api/config", {}, 0, 8000), null, 8000)
@@ -85,7 +85,7 @@ async function fetchSigned(path: string): Promise<Response> {
   return next ? apiFetch(path, { headers: bearer(next) }) : response
 }
 
-export async function isPremiumUser(): Promise<boolean> {
+async function isPremiumUser(): Promise<boolean> {
   if (getCachedUser()?.premium) return true
   try {
     const { user } = (await readBody(await fetchSigned("/api/me"), null, 20_000)) as Partial<MeReply>

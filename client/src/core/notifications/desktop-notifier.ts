@@ -14,7 +14,7 @@ import { fetchChatKey } from "../vault/chat-keys.ts"
 import { type DesktopNotice, inQuietHours, isMuteActive } from "./desktop-notifications.ts"
 
 /** The unread count as a picture for the taskbar. */
-export function badgeImage(count: number): string {
+function badgeImage(count: number): string {
   const label = countText(count)
   const canvas = document.createElement("canvas")
   canvas.width = canvas.height = 32

@@ -5,7 +5,7 @@ import { isDesktop, isIOS, isNative, isStandalone } from "../base/platform.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
 
-export type WebPushState = "unsupported" | "install" | "default" | "granted" | "denied"
+type WebPushState = "unsupported" | "install" | "default" | "granted" | "denied"
 
 const webPushSupported = () => "serviceWorker" in navigator && "PushManager" in window && "Notification" in window
 

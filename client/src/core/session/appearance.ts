@@ -35,7 +35,7 @@ export const WALLPAPERS: readonly Choice[] = [
 
 const systemLight = globalThis.matchMedia?.("(prefers-color-scheme: light)")
 
-export function prefersLight(): boolean {
+function prefersLight(): boolean {
   return systemLight?.matches === true
 }
 

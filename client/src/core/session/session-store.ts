@@ -40,7 +40,7 @@ const LOOKS = ["theme", "textSize", "wallpaper"] as const satisfies (keyof AppSe
 /** Until the server has told who is signed in, when this device has forgotten it. */
 const NOBODY: User = { id: 0, username: "", display_name: "" }
 
-export interface SessionStore extends AppStore {
+interface SessionStore extends AppStore {
   start(): void
   /** Ends every timer, listener and connection. The store can be started again. */
   stop(): void

@@ -19,7 +19,7 @@ const PROBE_MS = 3000
 
 type Handler = (payload: never) => void
 
-export interface SocketHost {
+interface SocketHost {
   /** Sees every event before its subscribers do. */
   onEvent(event: string, payload: unknown): void
   onConnect(): void
@@ -28,7 +28,7 @@ export interface SocketHost {
   onRefused(): void
 }
 
-export interface RealtimeSocket extends SocketActions {
+interface RealtimeSocket extends SocketActions {
   start(): void
   stop(): void
 }

@@ -13,7 +13,7 @@ const KEYS_MISSING = "Ключи шифрования на этом устрой
 const KEYS_FOREIGN = "Ключ устройства не совпадает с аккаунтом. Войдите заново."
 const SESSION_OVER = new Set(["NO_IDENTITY", "SESSION_TERMINATED", "BANNED"])
 
-export interface StartUpSteps {
+interface StartUpSteps {
   /** A cached chat list is on the screen: failures stay quiet and are tried again. */
   cached: boolean
   takeMe(me: MeReply): void

@@ -41,9 +41,9 @@ export type ChatKey = Bytes & {
   versions: [number, Uint8Array][]
 }
 
-export type KeyReceiver = Pick<User, "id" | "identity_pub">
+type KeyReceiver = Pick<User, "id" | "identity_pub">
 
-export interface FetchKeyOptions {
+interface FetchKeyOptions {
   /** Versions to keep from this device when the server lacks them. */
   versions?: number[]
   /** Milliseconds. */
@@ -169,7 +169,7 @@ export async function forgetChatKey(chatId: number): Promise<void> {
   await idb.del("chatKeys", chatId)
 }
 
-export async function senderIdentityPub(chat: Chat, userId: number, timeout?: number): Promise<string | null> {
+async function senderIdentityPub(chat: Chat, userId: number, timeout?: number): Promise<string | null> {
   if (userId === getAccountId() && myIdentityPub()) return myIdentityPub()
   // The copy of the list that this device kept has no members.
   const known = [...(chat.members ?? []), chat.peer].find((each) => each?.id === userId)

@@ -16,7 +16,7 @@ import { type LockConfig, patchLock, resetLock } from "./lock-config.ts"
 import { deletePrivateFiles } from "./private-files.ts"
 
 /** What registration uploads; sign-in gets the same pair back. */
-export interface IdentityRecord {
+interface IdentityRecord {
   identity_pub: string
   enc_identity_priv: Sealed
 }
@@ -25,7 +25,7 @@ export interface IdentityRecord {
 export type ChatKeyRing = Map<number, Uint8Array>
 
 /** The change of the lock's settings that belongs to a change of the device key: one without the other locks the owner out. */
-export interface WithLock {
+interface WithLock {
   lock?: Partial<LockConfig>
 }
 

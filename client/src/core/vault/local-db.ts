@@ -7,7 +7,7 @@ const STORES = ["kv", "chatKeys", "media", "messages"] as const
 /** Held by the tab that deletes everything; the others wait for it before they start anew. */
 export const LOCAL_WIPE = "vm-local-wipe"
 
-export type StoreName = (typeof STORES)[number]
+type StoreName = (typeof STORES)[number]
 export type Store = IDBPObjectStore<unknown, StoreName[], StoreName, "readwrite">
 
 let opened: Promise<IDBPDatabase> | null = null

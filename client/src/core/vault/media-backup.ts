@@ -1,7 +1,7 @@
 import { type Bytes, base64, utf8 } from "../base/crypto.ts"
 import { getStoredMedia, listMedia, openedVault, restoreMedia } from "./media-vault.ts"
 
-export interface ByteSink {
+interface ByteSink {
   write(bytes: Bytes): Promise<unknown>
 }
 

@@ -11,7 +11,7 @@ import { openFile, openFromVault, sealForVault } from "./file-sealer.ts"
 import { idb, type Store, transact } from "./local-db.ts"
 import { noTrace } from "./lock-config.ts"
 
-export interface MediaInfo {
+interface MediaInfo {
   id: number
   chat: number | null
   /** Bytes of the plain file. */
@@ -31,7 +31,7 @@ export type MediaMessage = Pick<Message, "id" | "file_url"> & { chat_id?: number
 export type MediaPayload = { mime?: string; url?: string }
 
 /** A file as it comes and goes: unsealed. */
-export interface MediaFile {
+interface MediaFile {
   file: Blob
   chat: number | null
   at: number

@@ -1,6 +1,6 @@
-export type Operator = "+" | "−" | "×" | "÷"
+type Operator = "+" | "−" | "×" | "÷"
 
-export interface Calculator {
+interface Calculator {
   display: string
   /** The keys of the number that is being typed. The display drops its leading zeros; a PIN may begin with them. */
   typed: string

@@ -13,7 +13,7 @@ import profile from "../profile.module.css"
 import css from "./channels.module.css"
 import { DayBars } from "./day-bars.tsx"
 
-export function statsText({ name, username }: Chat, stats: ChannelStats): string {
+function statsText({ name, username }: Chat, stats: ChannelStats): string {
   return [
     `Канал «${name}»${username ? ` (@${username})` : ""}`,
     `Подписчиков: ${fmtInt(stats.subscribers)}`,

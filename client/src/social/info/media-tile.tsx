@@ -1,6 +1,6 @@
 import { useEffect, useReducer, useRef, useState } from "react"
 import { useMessageMedia } from "@/conversation/shared/use-message-media.ts"
-import { useNearby } from "@/core/hooks/use-in-view.ts"
+import { useNearby } from "@/core/hooks/use-nearby.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"

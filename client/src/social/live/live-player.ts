@@ -24,7 +24,7 @@ const typeOf = (mime = "") => mime.replace(/;\s*codecs=([^"]+)$/, '; codecs="$1"
 const bytesOf = (data: Bytes) => new Uint8Array(data as ArrayBuffer)
 
 /** Plays the slices of a recording that come one after another. */
-export function createLivePlayer(element: () => HTMLVideoElement | null, onUnsupported: () => void) {
+function createLivePlayer(element: () => HTMLVideoElement | null, onUnsupported: () => void) {
   let ms: PlayerState | null = null
 
   const append = (state: PlayerState) => {

@@ -14,7 +14,7 @@ interface Float {
   x: number
 }
 /** A line below the picture; a tip's has an amount. */
-export type FeedLine = LiveComment & { key: string; amount?: number }
+type FeedLine = LiveComment & { key: string; amount?: number }
 
 interface Tips {
   total: number

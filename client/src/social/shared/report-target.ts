@@ -22,7 +22,7 @@ const PREVIEW_MAX = 200
 const isWritten = (message: ChatMessage): message is ServerChatMessage =>
   hasServerId(message) && message.type !== "system"
 
-export function reportEvidence(messages: readonly ChatMessage[]): ReportEvidence[] {
+function reportEvidence(messages: readonly ChatMessage[]): ReportEvidence[] {
   return messages.filter(isWritten).map((message) => {
     const text = captionOf(message).slice(0, TEXT_MAX)
     if (message.payload.t === "text") return { id: message.id, text }

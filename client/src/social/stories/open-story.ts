@@ -17,7 +17,7 @@ export interface OpenStory {
 /** What was opened stays open: going back loads nothing again. */
 const opened = new Map<number, Promise<OpenStory>>()
 
-export function evictStory(id: number): void {
+function evictStory(id: number): void {
   const story = opened.get(id)
   opened.delete(id)
   story?.then(

@@ -8,7 +8,7 @@ import type { StoryPayload } from "./story-payload.ts"
 
 const PART_MAX = 80
 
-export interface StoryReply {
+interface StoryReply {
   text: string
   reaction?: string
 }

@@ -15,7 +15,7 @@ import { draftKey } from "../use-draft.ts"
 import { STORY_COLORS, STORY_LIMITS, type StoryPayload } from "./story-payload.ts"
 
 /** What the composer hands over. */
-export interface StoryDraft {
+interface StoryDraft {
   me: User
   kind: StoryKind
   file?: File | null

@@ -1,7 +1,7 @@
 import { readJson, writeKey } from "@/core/base/storage.ts"
 
 /** Wrong PINs in a row since the last right one, over restarts. */
-export interface PinFails {
+interface PinFails {
   n: number
   /** End of the wait, ms since the epoch; 0 without one. */
   until: number

@@ -10,14 +10,14 @@ interface Call {
   duration?: number
 }
 
-export function callTitle({ type, status }: Call, mine: boolean): string {
+function callTitle({ type, status }: Call, mine: boolean): string {
   const call = type === "video" ? "видеозвонок" : "звонок"
   if (status === "ended") return `${mine ? "Исходящий" : "Входящий"} ${call}`
   if (status === "declined") return mine ? "Звонок отклонён" : "Вы отклонили"
   return mine ? "Нет ответа" : `Пропущенный ${call}`
 }
 
-export function callDuration(seconds: number): string {
+function callDuration(seconds: number): string {
   const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor((seconds % 3600) / 60)]
   if (hours > 0) return `${hours} ч ${minutes} мин`
   return minutes > 0 ? `${minutes} мин ${seconds % 60} с` : `${seconds} с`

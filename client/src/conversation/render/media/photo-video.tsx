@@ -9,7 +9,7 @@ import { CANNOT_OPEN, Duration, MediaRetryTile, Middle, Picture, PlayMark, Thumb
 import css from "./photo-video.module.css"
 import { useDrawnMedia, useDrawnVideo } from "./use-drawn-media.ts"
 
-export interface MediaBubbleProps {
+interface MediaBubbleProps {
   msg: MediaMessage
   chatKey: ChatKey | null
   onOpen?: (box: MediaBox) => void

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useReducer, useRef } from "react"
-import { useNearby } from "@/core/hooks/use-in-view.ts"
+import { useNearby } from "@/core/hooks/use-nearby.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import { noTrace } from "@/core/vault/lock-config.ts"
 import { keepMedia } from "@/core/vault/media-vault.ts"
@@ -10,7 +10,7 @@ import { useKeptMedia, useMessageMedia } from "../../shared/use-message-media.ts
 const NEAR_PX = 600
 
 /** Whether the media of a message in the list may be opened now: a long chat would fill the memory with all of its own. */
-export const useNearViewport = (frame: RefObject<Element | null>): boolean => useNearby(frame, NEAR_PX, ".messages")
+const useNearViewport = (frame: RefObject<Element | null>): boolean => useNearby(frame, NEAR_PX, ".messages")
 
 /** The server keeps a file only for a while: what is drawn is fetched in time, also when nobody scrolls there. */
 function useFetchedLater(message: MediaMessage, chatKey: ChatKey | null, isNear: boolean): void {

@@ -14,7 +14,7 @@ const PAST_ANY_END = 1e101
 const storedRate = () => RATES.find((rate) => String(rate) === readKey(RATE_KEY)) ?? 1
 
 /** Seconds. Recorders leave the length out of their files: then the sender's figure counts. */
-export function lengthOf({ duration }: HTMLMediaElement, { duration_ms = 0 }: MediaPayload): number {
+function lengthOf({ duration }: HTMLMediaElement, { duration_ms = 0 }: MediaPayload): number {
   return Number.isFinite(duration) && duration > 0 ? duration : Math.floor(duration_ms / 1000)
 }
 

@@ -1,7 +1,7 @@
 import { linkRisk } from "@/core/links/link-safety.ts"
 import { linksIn } from "@/core/links/links.ts"
 
-export type ScamCategory = "code" | "bank" | "money" | "invest" | "prize" | "link"
+type ScamCategory = "code" | "bank" | "money" | "invest" | "prize" | "link"
 
 /**
  * Word characters of any script: `\w` knows the Latin ones alone. No ending is longer, and without a limit a stranger's

@@ -12,7 +12,7 @@ const RAIL = 4
 const NONE: Message[] = []
 
 /** The positions that the rail shows. */
-export function railMarks(shown: number, count: number): number[] {
+function railMarks(shown: number, count: number): number[] {
   const from = Math.max(0, Math.min(shown - 3, count - RAIL))
   return Array.from({ length: Math.min(RAIL, count) }, (_, index) => from + index)
 }

@@ -16,7 +16,7 @@ export interface ListEntry {
   delivered: boolean
 }
 
-export interface EntryOptions {
+interface EntryOptions {
   /** Highest id that reached the other side. */
   deliveredId: number
   /** The first unread message at the opening. */

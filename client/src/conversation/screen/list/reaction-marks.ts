@@ -3,13 +3,13 @@ import { noTrace } from "@/core/vault/lock.ts"
 import { type ChatMessage, hasServerId } from "../../shared/message.ts"
 
 /** How often others reacted with each emoji, by message id. */
-export type ReactionMarks = Record<string, Record<string, number>>
+type ReactionMarks = Record<string, Record<string, number>>
 
 const MOST_MARKS = 300
 const storageKey = (chatId: number) => `vm_rx_${chatId}`
 
 /** Of the own messages. */
-export function countReactions(messages: readonly ChatMessage[], myId: number): ReactionMarks {
+function countReactions(messages: readonly ChatMessage[], myId: number): ReactionMarks {
   const marks: ReactionMarks = {}
   for (const message of messages) {
     if (message.sender_id !== myId || !hasServerId(message)) continue

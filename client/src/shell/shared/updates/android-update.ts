@@ -18,7 +18,7 @@ interface AppUpdatePlugin {
 const appUpdate = () => plugin<AppUpdatePlugin>("AppUpdate", "android")
 
 /** Where the package lies, the mirror of the moment first. */
-export function apkUrls({ apk, code }: AndroidUpdate): string[] {
+function apkUrls({ apk, code }: AndroidUpdate): string[] {
   const origins = new Set([getBase(), ...apiBases].filter(Boolean))
   return [...origins].map((origin) => `${origin}${apk || "/download/vellomirk.apk"}?v=${code}`)
 }

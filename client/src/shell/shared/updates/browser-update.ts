@@ -37,7 +37,7 @@ export async function registerServiceWorker(): Promise<void> {
   document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && checkSwUpdate())
 }
 
-export function checkSwUpdate(): void {
+function checkSwUpdate(): void {
   if (!registration || performance.now() - lastCheck < PAUSE_MS) return
   lastCheck = performance.now()
   registration.update().catch(() => {})

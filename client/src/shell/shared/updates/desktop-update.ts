@@ -10,7 +10,7 @@ let last: DesktopUpdateState = { state: "idle" }
 const waiters = new Set<() => void>()
 
 /** Follows the shell's own updater. */
-export async function onDesktopUpdate(now: DesktopUpdateState = { state: "idle" }): Promise<void> {
+async function onDesktopUpdate(now: DesktopUpdateState = { state: "idle" }): Promise<void> {
   last = now
   if (FINAL.includes(now.state ?? "")) for (const waiter of waiters) waiter()
   const { state, percent, version: name = "" } = now

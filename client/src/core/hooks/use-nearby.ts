@@ -44,14 +44,7 @@ function watchNear(element: Element, box: Element | null, margin: number, tell: 
   }
 }
 
-/** A margin reaches only past the edge of the box that the observer is told of. */
-function scrollBoxOf(element: Element): Element | null {
-  let box = element.parentElement
-  while (box && !/auto|scroll/.test(getComputedStyle(box).overflowY)) box = box.parentElement
-  return box
-}
-
-/** Whether the element is within the margin of the window. `box`: selector of the list around it. */
+/** Whether the element is within the margin (px) of what is seen of the list around it. `box`: the selector of that list. */
 export function useNearby(ref: RefObject<Element | null>, margin: number, box: string): boolean {
   const [near, setNear] = useState(false)
   useEffect(() => {
@@ -59,15 +52,4 @@ export function useNearby(ref: RefObject<Element | null>, margin: number, box: s
     return element ? watchNear(element, element.closest(box), margin, setNear) : undefined
   }, [ref, margin, box])
   return near
-}
-
-/** False until the element first comes within the margin (px) of what is seen, then true for good. */
-export function useInView(ref: RefObject<Element | null>, margin = 300): boolean {
-  const [seen, setSeen] = useState(false)
-  useEffect(() => {
-    const element = ref.current
-    if (seen || !element) return
-    return watchNear(element, scrollBoxOf(element), margin, (isNear) => isNear && setSeen(true))
-  }, [ref, margin, seen])
-  return seen
 }
