@@ -39,6 +39,8 @@ export const ComposerPanel = memo(function ComposerPanel() {
   const isRecording = useRecorder(({ recording }) => recording !== null)
   const [emojiOpen, setEmojiOpen] = useState(false)
   const bot = useBotKeyboard()
+  const hasEmoji = emojiOpen && !isBot && !isRecording
+  useDismiss(LEVELS.screen, () => setEmojiOpen(false), hasEmoji)
   useEffect(() => composer.start(), [composer])
   useEffect(() => recorder.start(), [recorder])
   useEffect(() => {
@@ -92,7 +94,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
         <RecordingBar />
         <LastButton />
       </form>
-      {emojiOpen && !isBot && !isRecording && (
+      {hasEmoji && (
         <EmojiPanel onEmoji={composer.insertEmoji} onSticker={editing || hasFiles ? undefined : onSticker} />
       )}
       {!isRecording && <BotKeyboard {...bot} />}

@@ -109,7 +109,7 @@ function Viewer({ list, onClose }: { list: MediaBox["list"]; onClose: () => void
 
 test("the viewer is leafed through with keys and fingers, but not while a picture is zoomed", async () => {
   const all = [301, 302, 303].map((id) => mediaMessage(id, {}))
-  for (const { id } of all) await store(id as number, await makePhoto(400, 300))
+  for (const { id } of all) await store(id as number, await makePhoto(400, 3000))
   const onClose = vi.fn()
   await render(<Viewer list={all} onClose={onClose} />)
   const swipe = (by: number) => {
@@ -123,6 +123,8 @@ test("the viewer is leafed through with keys and fingers, but not while a pictur
   const picture = () => expect.poll(() => pictures().length).toBe(1)
 
   await picture()
+  await expect.poll(() => pictures()[0]!.offsetHeight).toBeGreaterThan(100)
+  expect(pictures()[0]!.getBoundingClientRect().bottom).toBeLessThanOrEqual(innerHeight)
   swipe(-60)
   await shows("2 из 3")
   await page.getByRole("button", { name: "Следующее" }).click()
@@ -141,6 +143,7 @@ test("the viewer is leafed through with keys and fingers, but not while a pictur
   press("Escape")
   expect(onClose).toHaveBeenCalledOnce()
 })
+
 test("one voice message follows the other, and only one is heard", async () => {
   const messages = [401, 402, 403].map((id) => mediaMessage(id, { t: "voice", duration_ms: 9000 }))
   await store(401, makeVoice(0.4))

@@ -33,10 +33,15 @@ export const PinnedBar = memo(function PinnedBar() {
     <>
       {pinned.length > 0 && <Bar key={pinned.length} pinned={pinned} onOpen={() => setOpen(true)} />}
       <Sheet open={open} onClose={() => setOpen(false)} title="Закреплённые сообщения">
-        {pinned.length === 0 && <Empty icon="pin" title="Нет закреплённых сообщений" />}
-        {pinned.map((row) => (
-          <PinnedRow key={row.id} row={row} onClose={() => setOpen(false)} />
-        ))}
+        {pinned.length === 0 ? (
+          <Empty icon="pin" title="Нет закреплённых сообщений" />
+        ) : (
+          <div className="list">
+            {pinned.map((row) => (
+              <PinnedRow key={row.id} row={row} onClose={() => setOpen(false)} />
+            ))}
+          </div>
+        )}
       </Sheet>
     </>
   )
@@ -85,7 +90,7 @@ function PinnedRow({ row, onClose }: { row: Message; onClose: () => void }) {
     <Row
       icon="pin"
       title={row.sender?.display_name || "Сообщение"}
-      sub={text}
+      sub={<span className={css.preview}>{text}</span>}
       onClick={show}
       right={
         (!isChannel || isAdmin) && (
