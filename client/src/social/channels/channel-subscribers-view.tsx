@@ -88,24 +88,24 @@ function Person({ chat, person, isOwner, onChanged }: PersonProps) {
       right={
         isOwner &&
         role !== "owner" && (
-          <IconBtn name="close" size={18} title="Удалить" disabled={busy} onClick={() => void remove()} />
+          <>
+            <button
+              type="button"
+              className="btn ghost sm"
+              disabled={busy}
+              onClick={() => void setRole(role === "admin" ? "member" : "admin")}
+            >
+              {role === "admin" ? "Снять" : "Админ"}
+            </button>
+            <IconBtn name="close" size={18} title="Удалить" disabled={busy} onClick={() => void remove()} />
+          </>
         )
       }
     >
-      {isOwner && role !== "owner" && (
+      {isOwner && role === "admin" && !chat.adult && !chat.banned && (
         <div className={css.controls}>
-          {role === "admin" && !chat.adult && !chat.banned && (
-            <button type="button" className="btn ghost sm" disabled={busy} onClick={() => void handOver()}>
-              Сделать владельцем
-            </button>
-          )}
-          <button
-            type="button"
-            className="btn ghost sm"
-            disabled={busy}
-            onClick={() => void setRole(role === "admin" ? "member" : "admin")}
-          >
-            {role === "admin" ? "Снять" : "Админ"}
+          <button type="button" className="btn ghost sm" disabled={busy} onClick={() => void handOver()}>
+            Сделать владельцем
           </button>
         </div>
       )}

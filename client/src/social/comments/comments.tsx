@@ -58,6 +58,7 @@ function Thread({ chat, postId }: Props) {
   const [target, setTarget] = useState<PostComment | null>(null)
   const follows = useRef(true)
   const end = useRef<HTMLDivElement>(null)
+  const field = useRef<HTMLTextAreaElement>(null)
   const bodyOf = () => end.current?.closest(".sheet-body")
   /** Older comments come above what is read: how far that was from the end (px). */
   const held = useRef<number | null>(null)
@@ -176,7 +177,13 @@ function Thread({ chat, postId }: Props) {
                   <RichText text={comment.text} />
                 </div>
                 <footer>
-                  <button type="button" onClick={() => setTarget(comment)}>
+                  <button
+                    type="button"
+                    onClick={() => {
+                      setTarget(comment)
+                      field.current?.focus()
+                    }}
+                  >
                     Ответить
                   </button>
                   {(user?.id === myId || isChatAdmin(chat)) && (
@@ -200,6 +207,7 @@ function Thread({ chat, postId }: Props) {
         )}
         <div className={css.field}>
           <textarea
+            ref={field}
             className="input"
             rows={1}
             maxLength={TEXT_MAX}
@@ -209,7 +217,14 @@ function Thread({ chat, postId }: Props) {
             placeholder="Комментарий…"
             aria-label="Комментарий"
           />
-          <IconBtn name="send" title="Отправить" disabled={sending || !text.trim()} onClick={() => void send()} />
+          <IconBtn
+            name="send"
+            title="Отправить"
+            disabled={sending || !text.trim()}
+            // The field keeps the focus, and with it the phone's keyboard.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => void send()}
+          />
         </div>
       </div>
     </div>
