@@ -6,6 +6,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Avatar, Empty, Icon, LoadError, Row, Spinner } from "@/core/ui/kit.ts"
 import { JoinByLinkSheet } from "@/screens.ts"
+import { wheelSideways } from "../wheel-sideways.ts"
 import css from "./channels.module.css"
 
 export function ChannelDiscover({ onOpenChat }: { onOpenChat: (chat: Chat) => void }) {
@@ -21,7 +22,7 @@ export function ChannelDiscover({ onOpenChat }: { onOpenChat: (chat: Chat) => vo
   const found = data?.category === category ? data.chats : undefined
   return (
     <>
-      <div className={css.chips}>
+      <div ref={wheelSideways} className={css.chips}>
         {[["", "Все"], ...(data?.categories ?? [])].map(([key = "", label]) => (
           <button key={key} type="button" aria-pressed={key === category} onClick={() => setCategory(key)}>
             {label}

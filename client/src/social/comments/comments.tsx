@@ -78,9 +78,10 @@ function Thread({ chat, postId }: Props) {
     setError(null)
     const query = before ? `?before=${before}` : ""
     const page = await api<CommentsReply>(path + query).catch((reason: Error) => {
-      if (!before) setError(reason)
-      throw reason
+      if (before) throw reason
+      setError(reason)
     })
+    if (!page) return
     const body = bodyOf()
     if (before && body) {
       follows.current = false
