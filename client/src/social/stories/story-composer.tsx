@@ -125,15 +125,18 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
         )}
         {mode === "text" && (
           <div className={cls(css.card, isLongText(text) && css.long)} style={{ background: bg }}>
-            <textarea
-              maxLength={TEXT_MAX}
-              value={text}
-              onChange={(event) => setText(event.target.value)}
-              placeholder="Напишите что-нибудь"
-              aria-label="Текст истории"
-              // biome-ignore lint/a11y/noAutofocus: there is nothing else to do here
-              autoFocus
-            />
+            {/* A label: a press beside the words leads to them. */}
+            <label>
+              <textarea
+                maxLength={TEXT_MAX}
+                value={text}
+                onChange={(event) => setText(event.target.value)}
+                placeholder="Напишите что-нибудь"
+                aria-label="Текст истории"
+                // biome-ignore lint/a11y/noAutofocus: there is nothing else to do here
+                autoFocus
+              />
+            </label>
             <div className={css.colors}>
               {STORY_COLORS.map((color) => (
                 <button
