@@ -8,7 +8,7 @@ type Surface = CanvasRenderingContext2D
 const LIGHT_COLORS = ["#ffffff", "#ffcc00", "#34c759", "#ff9500"]
 export const plateTextColor = (plate: string) => (LIGHT_COLORS.includes(plate) ? "#000000" : "#ffffff")
 
-const fontOf = (size: number) => `700 ${size}px system-ui, sans-serif`
+const fontOf = (size: number) => `700 ${size}px Emoji, system-ui, sans-serif`
 
 function trace(surface: Surface, [first, ...rest]: EditorStroke["pts"]) {
   surface.beginPath()
