@@ -12,6 +12,7 @@ import { hasHumanCheck } from "@/core/native/native.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
 import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
 import { Logo } from "@/core/ui/logo.tsx"
+import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { ApprovalBox } from "./entry/approval-box.tsx"
 import css from "./entry/auth.module.css"
@@ -49,11 +50,13 @@ interface Props {
   initialTab?: "login" | "register"
   onAuth: (user: User) => void
   onGetApp?: () => void
+  /** Where the browser's back button leads. */
+  onBack?: () => void
   /** Makes the screen a layer over another page. */
   onClose?: () => void
 }
 
-export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onClose }: Props) {
+export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClose }: Props) {
   const [tab, setTab] = useState<Tab>("login")
   const [qrLink] = useState(() => (/^\/qr\/?$/.test(location.pathname) ? parseQrLogin(location.href) : null))
   const [form, setForm] = useState<EntryForm>(() => ({
@@ -93,6 +96,9 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onClose }: Pr
 
   const busy = stage !== null
   const withCaptcha = tab === "register" ? onWeb : captchaAsked || LOGIN_CAPTCHA
+  // Left on the way, a new account would keep a recovery code that nobody has seen.
+  const leavable = !newCode && (!busy || pending !== null)
+  useDismiss(LEVELS.screen, () => leavable && onBack?.(), onBack !== undefined)
   const change = (patch: Partial<EntryForm>) => setForm((old) => ({ ...old, ...patch }))
 
   useEffect(() => {
@@ -319,8 +325,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onClose }: Pr
     </div>
   )
 
-  // Closed on the way, a new account would keep a recovery code that nobody has seen.
-  if (onClose) return <AuthLayer onClose={newCode || (busy && !pending) ? undefined : onClose}>{card}</AuthLayer>
+  if (onClose) return <AuthLayer onClose={leavable ? onClose : undefined}>{card}</AuthLayer>
   return (
     <div className={css.screen}>
       {!isNative && !newCode && <SiteBar tab={tab} onTab={switchTo} canRegister={canRegister} disabled={busy} />}

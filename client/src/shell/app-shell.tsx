@@ -122,6 +122,8 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
     () => place.setState({ chatId: null, settingsOpen: false }),
     onChats && (chat !== undefined || now.settingsOpen),
   )
+  // Back leaves the app only from the chats.
+  useDismiss(LEVELS.screen, () => place.openTab("chats"), !onChats)
 
   return (
     <div className={css.frame}>

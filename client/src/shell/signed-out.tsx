@@ -48,14 +48,21 @@ interface Props {
 
 export function SignedOut({ entry, notice, onAuth }: Props) {
   const { invite, welcome, setWelcome, tab, setTab, forget } = entry
+  const [welcomeFirst] = useState(welcome)
+  const [overForm, setOverForm] = useState(false)
   const goTo = (next: typeof tab) => {
     setTab(next)
     setWelcome(false)
+    setOverForm(false)
+  }
+  const getApp = () => {
+    setWelcome(true)
+    setOverForm(true)
   }
   // Who looks for the app in the middle of a form finds it again as it was.
   const formOpened = useRef(false)
   formOpened.current ||= !welcome
-  useDismiss(LEVELS.screen, () => goTo(undefined), welcome && formOpened.current)
+  useDismiss(LEVELS.screen, () => goTo(undefined), welcome && overForm)
   const invited = invite ? `После входа откроется ${invite.contact ? "чат с " : ""}@${invite.name}` : ""
   return (
     <>
@@ -71,7 +78,8 @@ export function SignedOut({ entry, notice, onAuth }: Props) {
               forget()
               onAuth()
             }}
-            onGetApp={isNative ? undefined : () => setWelcome(true)}
+            onBack={welcomeFirst ? () => setWelcome(true) : undefined}
+            onGetApp={isNative ? undefined : getApp}
           />
         </Activity>
       )}
