@@ -29,8 +29,6 @@ async function setPin({ page }: Person, pin: string) {
   await toggle(page, "PIN-код на вход").click()
   await page.keyboard.type(pin + pin)
   await expect(page.getByText("PIN включён")).toBeVisible()
-  // A sheet that closes goes one step back in the history, which would stop a reload that has just begun.
-  await expect.poll(() => page.evaluate(() => Boolean(history.state?.vmGuard))).toBe(false)
 }
 
 test("a new device waits until the first one lets it in; the recovery code needs nobody", async ({

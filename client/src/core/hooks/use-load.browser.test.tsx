@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import { renderHook } from "vitest-browser-react"
+import { raise } from "../base/window-events.ts"
 import { useLoad } from "./use-load.ts"
 import { usePages } from "./use-pages.ts"
 
@@ -26,6 +27,12 @@ test("a load that was overtaken changes nothing; what is there outlives a failur
   expect(result.current.data).toBe("changed")
   await act(async () => open[3]!.reject(new Error("offline")))
   expect(result.current).toMatchObject({ data: "changed", error: { message: "offline" }, loading: false })
+
+  await act(async () => raise("vm:socket-connect"))
+  await act(async () => open[4]!.resolve("back"))
+  await act(async () => raise("vm:socket-connect"))
+  expect(result.current).toMatchObject({ data: "back", error: undefined })
+  expect(open).toHaveLength(5)
 })
 
 test("pages bring no item twice and none of the list before", async () => {

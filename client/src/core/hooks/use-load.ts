@@ -2,6 +2,7 @@ import type { SocketEvents } from "@contract/events.ts"
 import { type DependencyList, useCallback, useContext, useEffect, useRef, useState } from "react"
 import { latest } from "../base/async.ts"
 import { AppContext } from "../session/use-app.ts"
+import { useRetry } from "./use-retry.ts"
 
 export interface Load<T> {
   /** Stays while a newer answer is on its way or failed. */
@@ -51,6 +52,8 @@ export function useLoad<T>(
       abort.current = undefined
     }
   }, [reload, begin, ...deps])
+
+  useRetry(state.error, reload)
 
   const events = on.join(" ")
   useEffect(() => {

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import { latest } from "../base/async.ts"
+import { useRetry } from "./use-retry.ts"
 
 export interface Page<T, C> {
   items: T[]
@@ -57,6 +58,10 @@ export function usePages<T extends { id: number | string }, C = number>(
     if (!busy.current && next.current !== null) await load(next.current)
   }, [load])
   const reload = useCallback(() => load(null), [load])
+  useRetry(
+    state.error,
+    useCallback(() => load(next.current), [load]),
+  )
   const setItems = useCallback(
     (change: (items: T[]) => T[]) => setState((old) => ({ ...old, items: change(old.items) })),
     [],

@@ -61,7 +61,7 @@ export function PrivacySection() {
           title="Кто может мне звонить"
           sub={privacy ? callsText(privacy) : "…"}
           right={<Chevron />}
-          onClick={() => privacy && setOpen("calls")}
+          onClick={privacy && (() => setOpen("calls"))}
         />
         <Row
           icon="ban"
