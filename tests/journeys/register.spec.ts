@@ -22,6 +22,8 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await page.goto("/")
   await button("Регистрация").click()
   await page.getByLabel("Имя (как вас видят другие)").fill("Анна Соколова")
+  await page.goBack()
+  await button("Регистрация").last().click()
   await page.getByLabel("Почта").fill("anna@example.com")
   await page.getByLabel("Логин для входа").fill(" Anna.Secret ")
   await page.getByLabel("@имя (публичное").fill("@Anna_S")
@@ -56,6 +58,8 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await page.reload()
   await settings.click()
   await expect(page.getByText("Анна Соколова")).toBeVisible()
+  await page.goBack()
+  await expect(chats).toBeVisible()
 })
 
 test("who looks for the app in the middle of the form finds it again as it was", async ({ page }) => {
