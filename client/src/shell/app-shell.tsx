@@ -191,7 +191,7 @@ const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }
   }))
   return (
     <div className={css.list}>
-      <Pane name="чаты">
+      <Pane name="чаты" inert={settingsOpen}>
         <ChatsTab activeId={activeId} hiddenRequest={hidden} {...actions} />
       </Pane>
       {settingsOpen && (
@@ -232,14 +232,16 @@ const ChatPane = memo(function ChatPane({ parts, chat }: { parts: ShellParts; ch
 interface PaneProps {
   name: string
   resetKey?: number
+  /** Covered by something else. */
+  inert?: boolean
   /** On a wide window the content keeps to a column in the middle. */
   column?: boolean
   children: ReactNode
 }
 
-function Pane({ name, resetKey, column, children }: PaneProps) {
+function Pane({ name, resetKey, inert, column, children }: PaneProps) {
   return (
-    <div className={column ? css.column : css.pane}>
+    <div className={column ? css.column : css.pane} inert={inert}>
       <ErrorBoundary name={name} resetKey={resetKey}>
         <LazyFrame value={LOADING}>{children}</LazyFrame>
       </ErrorBoundary>

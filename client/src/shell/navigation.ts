@@ -90,7 +90,10 @@ export function createNavigation(has: (tab: AppTab) => boolean): Navigation {
   const { getState, setState } = store
 
   const goTo = (tab: AppTab, more: Partial<Place> = {}) => {
-    if (has(tab)) setState({ tab, ...(tab === "wallet" ? null : { wallet: null }), ...more })
+    if (!has(tab)) return
+    // Over the chat list they would wait as a second copy.
+    const alone = tab === "settings" && { settingsOpen: false }
+    setState({ tab, ...(tab === "wallet" ? null : { wallet: null }), ...alone, ...more })
   }
 
   return {
