@@ -8,9 +8,10 @@ import { pluralRu } from "@/core/base/format.ts"
 import type { MuteUntil } from "@/core/chats/app-store.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
+import { withoutScheme } from "@/core/links/links.ts"
 import { notifyBridge } from "@/core/native/native.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
+import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { askConfirm, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { AutoDeleteSheet, FolderPicker, ReportSheet, ShareSheet } from "@/screens.ts"
 import css from "./chat-actions-sheet.module.css"
@@ -100,9 +101,7 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
   }
 
   const copy = async () => {
-    if (!(await copyToClipboard(link))) return toast("Не удалось скопировать", "error")
-    toast("Ссылка скопирована", "success")
-    onClose()
+    if (await copyAndTell(toast, link, "Ссылка скопирована")) onClose()
   }
   const held = folders.filter(({ chats }) => chats.includes(chat.id)).map((folder) => `«${folder.name}»`)
   const person = (type === "direct" || type === "channel") && peer && peer.id !== myId ? peer : null
@@ -133,14 +132,7 @@ function Actions(props: ChatActionsSheetProps & { chat: Chat }) {
           )}
           {onLive && <Row icon="live" title="Начать трансляцию" onClick={leave(onLive)} />}
           {onStats && <Row icon="chart" title="Статистика канала" onClick={leave(onStats)} />}
-          {link && (
-            <Row
-              icon="share"
-              title="Поделиться"
-              sub={link.replace(/^\w+:\/\//, "")}
-              onClick={() => setInner("share")}
-            />
-          )}
+          {link && <Row icon="share" title="Поделиться" sub={withoutScheme(link)} onClick={() => setInner("share")} />}
           {link && <Row icon="copy" title="Скопировать ссылку" onClick={() => void copy()} />}
           {onSelect && (
             <Row

@@ -1,8 +1,8 @@
 import { useMemo } from "react"
 import { APP_NAME } from "@/core/base/config.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
 import { canShare, isNative, shareText } from "@/core/native/native.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { copyAndTell, LINK_NOT_COPIED } from "@/core/ui/copy-and-tell.ts"
 import { Avatar, Icon, Sheet, useToast } from "@/core/ui/kit.ts"
 import { encodeQr, qrSvgPath } from "@/core/ui/qr.ts"
 import { invitationOf, inviteTargets } from "./invitation.ts"
@@ -46,10 +46,7 @@ function ContactCard() {
   const toast = useToast()
   const invitation = invitationOf(user)
 
-  const copy = async (text: string, done: string) => {
-    if (await copyToClipboard(text)) toast(done, "success")
-    else toast("Не удалось скопировать — зажмите ссылку и выберите «Копировать»", "error")
-  }
+  const copy = (text: string, done: string) => copyAndTell(toast, text, done, LINK_NOT_COPIED)
   const copyLink = () => void copy(invitation.link, "Ссылка скопирована")
   const share = async () => {
     const shared =

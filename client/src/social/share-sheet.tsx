@@ -2,10 +2,10 @@ import type { Chat } from "@contract/chat.ts"
 import { isChatAdmin } from "@/conversation/shared/chat-rights.ts"
 import { takeField } from "@/conversation/shared/drafts.ts"
 import { raise } from "@/core/base/window-events.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
 import { canShare, shareText } from "@/core/native/share.ts"
 import { newSendId } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { copyAndTell, LINK_NOT_COPIED } from "@/core/ui/copy-and-tell.ts"
 import { Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import css from "./share-sheet.module.css"
 import { ChatChoices } from "./shared/chat-choices.tsx"
@@ -27,11 +27,7 @@ export function ShareSheet({ url, title, text, onClose }: Props) {
   const message = text ? `${text}\n${url}` : url
 
   const copy = async () => {
-    if (!(await copyToClipboard(url))) {
-      return toast("Не удалось скопировать — зажмите ссылку и выберите «Копировать»", "error")
-    }
-    toast("Ссылка скопирована", "success")
-    onClose()
+    if (await copyAndTell(toast, url, "Ссылка скопирована", LINK_NOT_COPIED)) onClose()
   }
   const share = async () => {
     if (await shareText({ title, text: message })) onClose()

@@ -16,6 +16,7 @@ import {
 } from "@/core/native/native.ts"
 import { isIceServerList, writeIceCache } from "@/core/net/ice-cache.ts"
 import { endCallKit } from "@/core/notifications/callkit.ts"
+import { shownName } from "@/core/ui/person.ts"
 import { isBlurred } from "../media/blur.ts"
 import { type CallDiag, createCallDiag } from "../media/call-diag.ts"
 import {
@@ -61,7 +62,6 @@ interface Talk {
 
 export type CallEngine = ReturnType<typeof createCallEngine>
 
-const nameOf = (user: User) => user.display_name || user.username
 const isRinging = (call: CallState | null) => call?.status === "ringing-in" || call?.status === "ringing-out"
 
 /** Calls between two people. Lives as long as the session, whatever happens to the screens. */
@@ -144,7 +144,7 @@ export function createCallEngine(app: AppStore) {
     const { from_user: peer, call_type: callType, chat_id: chatId, call_id: callId } = invite
     if (isNative) {
       const body = callType === "video" ? "Видеозвонок" : "Звонит…"
-      void ringIncomingCall({ title: nameOf(peer) || "Входящий звонок", body, chatId, callType, callId })
+      void ringIncomingCall({ title: shownName(peer), body, chatId, callType, callId })
     }
     // There the phone's own ringer sounds.
     if (!isAndroidNative) stopTone = startRingtone()
@@ -209,7 +209,7 @@ export function createCallEngine(app: AppStore) {
     const capture = mine.capture ?? openCapture(mine, stream)
     window.__vmCallBypass = true
     const { call } = view()
-    void audio.begin({ video: call?.call_type === "video", title: nameOf(mine.peer) || "Звонок" })
+    void audio.begin({ video: call?.call_type === "video", title: shownName(mine.peer) })
     await capture.applySavedVoiceMask(mine.mask)
     return isOn(mine) ? capture : null
   }

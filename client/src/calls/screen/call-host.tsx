@@ -1,6 +1,7 @@
 import type { User } from "@contract/user.ts"
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
+import { peerName } from "@/conversation/shared/chat-rights.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
@@ -145,7 +146,7 @@ export function CallHost({ link, me }: { link: CallLink; me: User }) {
     const next = one.getState().call ? await one.addPerson(user) : await group.invite(user)
     setAdding(false)
     if (next) void actions.goOn(next)
-    toast(`Вызываем ${user.display_name || `@${user.username}`}…`)
+    toast(`Вызываем ${peerName(user)}…`)
   }
   const room = groupCall ? rooms[groupCall.chat_id] : undefined
   const inside = [...(room?.participants ?? []), ...(room?.ringing ?? [])].map(({ id }) => id)

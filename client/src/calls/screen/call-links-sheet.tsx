@@ -1,20 +1,19 @@
 import type { CallKind, CallLinkRecord, CallLinkReply, CallLinksReply } from "@contract/calls.ts"
 import { useState } from "react"
+import { copyToClipboard } from "@/core/base/clipboard.ts"
 import { SITE_ORIGIN } from "@/core/base/config.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { fmtDayMonth } from "@/core/base/dates.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
+import { withoutScheme } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm, Icon, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { ShareSheet } from "@/screens.ts"
 import css from "./calls-tab.module.css"
 
 const callLinkUrl = (token: string) => `${SITE_ORIGIN}/call/${token}`
-const untilText = (time: string) =>
-  parseServerTime(time)?.toLocaleDateString("ru-RU", { day: "numeric", month: "long" }) ?? ""
 
 const KINDS = [
   { kind: "audio", icon: "phone", label: "Аудио" },
@@ -95,8 +94,8 @@ export function CallLinksSheet({ onClose }: { onClose: () => void }) {
                 <Row
                   key={token}
                   icon={call_type === "video" ? "video" : "phone"}
-                  title={<span className={css.link}>{callLinkUrl(token).replace(/^\w+:\/\//, "")}</span>}
-                  sub={`${in_call > 0 ? `Сейчас в звонке: ${in_call} · ` : ""}до ${untilText(expires_at)}`}
+                  title={<span className={css.link}>{withoutScheme(callLinkUrl(token))}</span>}
+                  sub={`${in_call > 0 ? `Сейчас в звонке: ${in_call} · ` : ""}до ${fmtDayMonth(expires_at)}`}
                 >
                   <span className={css.buttons}>
                     <button

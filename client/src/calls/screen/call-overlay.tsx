@@ -5,6 +5,7 @@ import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Icon, Layer, useToast } from "@/core/ui/kit.ts"
 import { useModalFocus } from "@/core/ui/modal-focus.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
+import { shownName } from "@/core/ui/person.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { facingOf } from "../media/call-media.ts"
 import { IS_IOS_NATIVE, playRemoteCallAudio } from "../media/ios-route.ts"
@@ -36,8 +37,6 @@ interface CallOverlayProps {
   onSetVoiceMask?: (kind: MaskKind | null) => Promise<unknown>
   onAdd?: () => void
 }
-
-const nameOf = ({ peer }: CallState) => peer.display_name || peer.username
 
 function statusText(call: CallState, clock: string): string {
   const { status, peerOnline, failReason, reconnecting, screen, call_type, myVideo, peerVideo } = call
@@ -174,7 +173,7 @@ export function CallOverlay(props: CallOverlayProps) {
             {!(showRemote && remoteReady.ready) && (
               <>
                 <Avatar user={call.peer} size={56} />
-                <b>{nameOf(call)}</b>
+                <b>{shownName(call.peer)}</b>
               </>
             )}
             <span>{isActive ? (call.reconnecting ? "…" : clock) : statusText(call, clock)}</span>
@@ -184,7 +183,7 @@ export function CallOverlay(props: CallOverlayProps) {
           <>
             {!(showRemote && remotePicture) && <Avatar user={call.peer} size={28} />}
             <span className={css.pillText}>
-              <b>{nameOf(call)}</b>
+              <b>{shownName(call.peer)}</b>
               <span>{clock}</span>
             </span>
             <PillButtons muted={call.muted} onToggleMute={onToggleMute} onHangup={onHangup} />
@@ -329,7 +328,7 @@ function FullView(props: FullProps) {
       className={cls(css.full, videoLayout && css.overPicture, hidden && css.uiHidden)}
       role="dialog"
       aria-modal="true"
-      aria-label={`Звонок: ${nameOf(call)}`}
+      aria-label={`Звонок: ${shownName(call.peer)}`}
       tabIndex={-1}
     >
       <TalkTop onMinimise={onMinimise}>{add}</TalkTop>
@@ -339,7 +338,7 @@ function FullView(props: FullProps) {
             <Avatar user={call.peer} size={168} />
           </div>
         )}
-        <h2>{nameOf(call)}</h2>
+        <h2>{shownName(call.peer)}</h2>
         <p className={css.safe}>
           <Icon name="lock" size={13} /> Защищено сквозным шифрованием
         </p>

@@ -6,6 +6,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Empty, IconBtn, LoadError, Row, Screen, Spinner } from "@/core/ui/kit.ts"
+import { shownName } from "@/core/ui/person.ts"
 import css from "./calls-tab.module.css"
 
 const POLL_MS = 20_000
@@ -64,11 +65,7 @@ function Entry({ entry }: { entry: CallHistoryEntry }) {
   return (
     <Row
       left={<Avatar user={peer} size={46} />}
-      title={
-        <span className={cls(css.name, isMissed && css.missed)}>
-          {peer.display_name || peer.username || "Пользователь"}
-        </span>
-      }
+      title={<span className={cls(css.name, isMissed && css.missed)}>{shownName(peer)}</span>}
       sub={
         <>
           <span className={cls(css.arrow, isMissed && css.missed)}>{outgoing ? "↗" : "↙"}</span> {parts.join(" · ")}

@@ -4,6 +4,7 @@ import { plainName } from "@/core/base/format.ts"
 import type { AppContextValue } from "@/core/chats/app-store.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Empty, Row, SearchField, Sheet } from "@/core/ui/kit.ts"
+import { shownName } from "@/core/ui/person.ts"
 import type { ContactPayload } from "../shared/message.ts"
 import css from "./contact-picker.module.css"
 
@@ -44,7 +45,7 @@ export function ContactPicker({ onSend, onClose }: Props) {
       {found.length === 0 && <Empty icon="users" title="Никого не нашли" />}
       <div className={`list ${css.found}`}>
         {found.map((one) => {
-          const name = one.display_name || one.username
+          const name = shownName(one)
           return (
             <Row
               key={one.id}

@@ -1,4 +1,4 @@
-import { copyToClipboard } from "@/core/links/links.ts"
+import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { useOpenScreen, useRowMarks } from "../model/open-screen.ts"
@@ -18,9 +18,7 @@ export function TextPickBar() {
   const copy = async () => {
     const words = String(getSelection() ?? "").trim()
     if (!words) return toast("Сначала выделите слова", "error")
-    if (!(await copyToClipboard(words))) return toast("Не удалось скопировать", "error")
-    toast("Скопировано")
-    finish()
+    if (await copyAndTell(toast, words)) finish()
   }
   return (
     // A press must not take the selection away before it is copied.

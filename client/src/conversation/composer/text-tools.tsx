@@ -2,6 +2,7 @@ import { type FormEvent, type MouseEvent, useEffect, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Icon, IconBtn } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
+import { shownName } from "@/core/ui/person.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { MARKDOWN_MARKS, type MarkdownMark } from "../model/marks.ts"
 import { useChatFlags, useOpenScreen } from "../model/open-screen.ts"
@@ -114,7 +115,7 @@ function MentionList({ caret }: { caret: number }) {
       {list.map((user) => (
         <button key={user.id} type="button" role="option" aria-selected={false} onClick={() => composer.mention(user)}>
           <Avatar user={user} size={32} />
-          <b>{user.display_name || user.username}</b>
+          <b>{shownName(user)}</b>
           <span>@{user.username}</span>
         </button>
       ))}

@@ -39,6 +39,10 @@ export function formatDay(text: Time): string {
   return date.toLocaleDateString("ru-RU", { day: "numeric", month: "long", year })
 }
 
+/** "5 марта" */
+export const fmtDayMonth = (text: Time): string =>
+  parseServerTime(text)?.toLocaleDateString("ru-RU", { day: "numeric", month: "long" }) ?? ""
+
 /** "3 мар., 18:05" */
 export const formatMoment = (text: Time): string =>
   parseServerTime(text)?.toLocaleString("ru-RU", {

@@ -1,6 +1,5 @@
 import { apiBases } from "../net/mirrors.ts"
 
-export { copyToClipboard } from "../base/clipboard.ts"
 export { installLinkInterceptor } from "./link-safety.ts"
 export { deliverRoute, internalRoute, openInternal, type RouteTarget, shellTakesRoutes } from "./routes.ts"
 
@@ -41,6 +40,9 @@ export function htmlToPlain(html: string | null | undefined): string {
 export function linksIn(text: string): string[] {
   return [...new Set(text.match(/https?:\/\/(?:[^\s<>"')\]]*[^\s<>"')\].,!?;:»])?/g))]
 }
+
+/** As people write an address. */
+export const withoutScheme = (link: string) => link.replace(/^\w+:\/\//, "")
 
 /** What a bot's button may open, normalised; null for anything that could run in the page or on the device. */
 export function safeBotUrl(link: string): string | null {

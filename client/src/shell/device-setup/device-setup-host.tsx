@@ -9,6 +9,7 @@ import { mediaUrl } from "@/core/net/mirrors.ts"
 import { webPushState } from "@/core/notifications/push.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { whenScreenFree } from "@/core/ui/kit.ts"
+import { shownName } from "@/core/ui/person.ts"
 import { allPermissionsOk } from "./call-permissions.ts"
 import { CallSetupSheet } from "./call-setup-sheet.tsx"
 import { NotificationsSheet } from "./notifications-sheet.tsx"
@@ -72,7 +73,7 @@ function onWorkerMessage({ data }: MessageEvent<SwOpenMessage | null>) {
 export function DeviceSetupHost() {
   const { id, name, avatar } = useApp(({ user }) => ({
     id: user.id,
-    name: user.display_name || user.username,
+    name: shownName(user),
     avatar: user.avatar,
   }))
   const [open, setOpen] = useState(false)

@@ -3,19 +3,21 @@ import { type ReactNode, useLayoutEffect, useRef, useState } from "react"
 import type { ChatInfoProps } from "@/conversation/shared/chat-info.ts"
 import { isChatAdmin, subscriberCountText, useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
+import { fmtDayMonth } from "@/core/base/dates.ts"
 import { fmtInt } from "@/core/base/format.ts"
 import { forgetChat } from "@/core/chats/chat-actions.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
+import { withoutScheme } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
+import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { Avatar, askConfirm, Chevron, Icon, IconBtn, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { ReportSheet, ShareSheet } from "@/screens.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { chatLink } from "../chat-link.ts"
 import profile from "../profile.module.css"
 import { reportTargetForChat } from "../shared/report-target.ts"
-import { fmtDayMonth, subscribeToChannel } from "../shared/subscription.ts"
+import { subscribeToChannel } from "../shared/subscription.ts"
 import { ChannelSettingsView } from "./channel-settings-view.tsx"
 import { ChannelStatsView } from "./channel-stats-view.tsx"
 import { ChannelSubscribersView } from "./channel-subscribers-view.tsx"
@@ -65,10 +67,7 @@ function Main({ chat, link, onView, onOver, onClose, onLeft }: MainProps) {
   const isOwner = chat.my_role === "owner"
   const isAdmin = isChatAdmin(chat)
   const toast = useToast()
-  const copy = async () => {
-    const done = await copyToClipboard(link)
-    toast(done ? "Ссылка скопирована" : "Не удалось скопировать", done ? "success" : "error")
-  }
+  const copy = () => copyAndTell(toast, link, "Ссылка скопирована")
   const open = (view: View) => () => onView(view)
   return (
     <>
@@ -92,7 +91,7 @@ function Main({ chat, link, onView, onOver, onClose, onLeft }: MainProps) {
         {link && (
           <Row
             icon="link"
-            title={link.replace(/^\w+:\/\//, "")}
+            title={withoutScheme(link)}
             sub={
               username
                 ? "Публичная ссылка — нажмите, чтобы скопировать"

@@ -4,9 +4,9 @@ import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { formatMoment } from "@/core/base/dates.ts"
 import { fmtInt } from "@/core/base/format.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
 import { canShare, shareText } from "@/core/native/share.ts"
 import { api } from "@/core/net/api.ts"
+import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { LoadError, Row, Spinner, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import profile from "../profile.module.css"
@@ -36,7 +36,7 @@ export function ChannelStatsView({ chat }: { chat: Chat }) {
   const share = async () => {
     const text = statsText(chat, stats)
     if (canShare() && (await shareText({ title: `Статистика «${chat.name}»`, text }))) return
-    if (await copyToClipboard(text)) toast("Статистика скопирована")
+    await copyAndTell(toast, text, "Статистика скопирована")
   }
   const figures: [value: string, label: string][] = [
     [fmtInt(stats.subscribers), "подписчиков"],

@@ -9,9 +9,10 @@ import { presenceText } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { openOutside } from "@/core/links/link-safety.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
+import { withoutScheme } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import type { IconProps } from "@/core/ui/icon.tsx"
 import { Avatar, Chevron, Icon, PremiumStar, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { ReportSheet } from "@/screens.ts"
@@ -140,9 +141,7 @@ function QuickButtons({ chat, onClose, onCall, onSearch }: ChatInfoProps) {
 function PersonRows({ chat: { blocked, blocked_by }, person }: { chat: Chat; person: User }) {
   const { id, username, bio } = person
   const toast = useToast()
-  const copy = async () => {
-    if (await copyToClipboard(`@${username}`)) toast("Скопировано")
-  }
+  const copy = () => copyAndTell(toast, `@${username}`)
   return (
     <div className="list">
       {username && (
@@ -198,7 +197,7 @@ function ExchangeRows() {
         <Row
           icon="telegram"
           title="Открыть бот в Telegram"
-          sub={telegramUrl.replace(/^\w+:\/\//, "")}
+          sub={withoutScheme(telegramUrl)}
           right={<Chevron />}
           onClick={() => void openOutside(telegramUrl)}
         />

@@ -2,7 +2,8 @@ import type { Chat } from "@contract/chat.ts"
 import { useState } from "react"
 import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
+import { withoutScheme } from "@/core/links/links.ts"
+import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { askConfirm, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { ShareSheet } from "@/screens.ts"
 import { useChangeGroup } from "./change-group.ts"
@@ -36,10 +37,7 @@ export function InviteLinkSheet({ chat, onClose }: { chat: Chat; onClose: () => 
     await change("/invite", { method: "POST", body: { action } })
     toast(DONE[action], "success")
   })
-  const copy = async () => {
-    const done = await copyToClipboard(link)
-    toast(done ? "Ссылка скопирована" : "Не удалось скопировать", done ? "success" : "error")
-  }
+  const copy = () => copyAndTell(toast, link, "Ссылка скопирована")
 
   if (sharing && link) {
     const text = `Группа «${name}» в Vellomirk`
@@ -58,7 +56,7 @@ export function InviteLinkSheet({ chat, onClose }: { chat: Chat; onClose: () => 
       )}
       {link && (
         <>
-          <div className={`card ${css.link}`}>{link.replace(/^\w+:\/\//, "")}</div>
+          <div className={`card ${css.link}`}>{withoutScheme(link)}</div>
           <div className="list">
             <SwitchRow
               icon="users"

@@ -7,6 +7,7 @@ import { formatSize } from "@/core/base/format.ts"
 import { useNearby } from "@/core/hooks/use-nearby.ts"
 import { usePages } from "@/core/hooks/use-pages.ts"
 import { openLink } from "@/core/links/link-safety.ts"
+import { withoutScheme } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { Icon, LoadError, Row, Segments, Spinner } from "@/core/ui/kit.ts"
 import { type FoundMedia, findMedia, type KeptMedia } from "./found-media.ts"
@@ -137,7 +138,7 @@ function Shown({ tab, found, chatKey, onOpenMedia, onJump }: ShownProps) {
           <Row
             key={`${id} ${link}`}
             icon="link"
-            title={link.replace(/^\w+:\/\//, "").slice(0, LINK_LENGTH)}
+            title={withoutScheme(link).slice(0, LINK_LENGTH)}
             sub={formatDay(created_at)}
             onClick={() => openLink(link)}
           />

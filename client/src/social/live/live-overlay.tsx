@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useRef, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Icon, useToast } from "@/core/ui/kit.ts"
+import { shownName } from "@/core/ui/person.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
 import css from "./live.module.css"
 import { LIVE_REACTIONS } from "./live-protocol.ts"
@@ -15,8 +16,6 @@ type Props = Pick<ReturnType<typeof useLiveOverlay>, "floats" | "comments" | "ti
   canWrite?: boolean
   canTip?: boolean
 }
-
-const nameOf = ({ display_name, username }: { display_name?: string; username: string }) => display_name || username
 
 export function LiveOverlay({ chatId, floats, comments, tips, canWrite, canTip }: Props) {
   const feed = useRef<HTMLDivElement>(null)
@@ -40,7 +39,7 @@ export function LiveOverlay({ chatId, floats, comments, tips, canWrite, canTip }
         <div className={css.tip} role="status">
           <Avatar user={tips.last.user} size={34} />
           <span>
-            <b>{nameOf(tips.last.user)}</b>
+            <b>{shownName(tips.last.user)}</b>
             <br />+{fmtVlm(tips.last.amount)} {COIN}
             {tips.last.text && ` · ${tips.last.text}`}
           </span>
@@ -54,7 +53,7 @@ export function LiveOverlay({ chatId, floats, comments, tips, canWrite, canTip }
           </span>
           {tips.top.map(({ user, amount }, place) => (
             <span key={user.id} className={css.pill}>
-              {MEDALS[place]} <span>{nameOf(user)}</span> · {fmtVlm(amount)}
+              {MEDALS[place]} <span>{shownName(user)}</span> · {fmtVlm(amount)}
             </span>
           ))}
         </div>
@@ -64,7 +63,7 @@ export function LiveOverlay({ chatId, floats, comments, tips, canWrite, canTip }
           <p key={key}>
             <Avatar user={user} size={24} />
             <span>
-              <b>{nameOf(user)}</b>{" "}
+              <b>{shownName(user)}</b>{" "}
               {amount !== undefined && (
                 <em>
                   +{fmtVlm(amount)} {COIN}{" "}

@@ -1,5 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
 import type { ReportEvidence, ReportRequest } from "@contract/reports.ts"
+import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { captionOf } from "@/conversation/shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type ServerChatMessage } from "@/conversation/shared/message.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
@@ -35,7 +36,6 @@ interface Named {
   display_name?: string
   username?: string | null
 }
-const nameOf = (person: Named | null | undefined) => person?.display_name || `@${person?.username ?? ""}`
 const botName = (bot: Named | null | undefined) => `бот @${bot?.username ?? ""}`
 
 /** The whole chat. */
@@ -56,7 +56,7 @@ export function reportTargetForChat(chat: Chat, messages: readonly ChatMessage[]
     default: {
       const evidence = last(5, ({ sender_id }) => sender_id === peer?.id)
       const block = blocked ? null : peer?.id
-      return { product: "user", kind: "user", id: peer?.id ?? 0, title: nameOf(peer), evidence, block }
+      return { product: "user", kind: "user", id: peer?.id ?? 0, title: peerName(peer), evidence, block }
     }
   }
 }
@@ -77,5 +77,5 @@ export function reportTargetForMessage(
     return { product: "bot", kind: "bot", id: sender_id, title: botName(sender), evidence }
   }
   const block = type === "direct" && !blocked ? sender_id : null
-  return { product: "user", kind: "user", id: sender_id, title: nameOf(sender), evidence, block }
+  return { product: "user", kind: "user", id: sender_id, title: peerName(sender), evidence, block }
 }

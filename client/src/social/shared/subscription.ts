@@ -1,6 +1,6 @@
 import type { SubscribeReply } from "@contract/channels.ts"
 import type { Chat } from "@contract/chat.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { fmtDayMonth } from "@/core/base/dates.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { changeChat } from "@/core/chats/chat-list.ts"
 import { api } from "@/core/net/api.ts"
@@ -8,10 +8,6 @@ import { oneEffect } from "@/core/net/one-effect.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import { fmtCoin } from "@/wallet/shared/money.ts"
-
-/** "5 марта"; nothing without a time. */
-export const fmtDayMonth = (time: string | null | undefined): string =>
-  parseServerTime(time)?.toLocaleDateString("ru-RU", { day: "numeric", month: "long" }) ?? ""
 
 const once = oneEffect()
 /** Channels that are being paid for: a press beside the button that rests would buy another 30 days. */

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
+import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
@@ -104,7 +105,7 @@ export function StoriesBar() {
             <span className={cls(css.ring, unseen ? css.fresh : css.seen)}>
               <Avatar user={author} size={56} />
             </span>
-            <span className={css.label}>{author.display_name || `@${author.username}`}</span>
+            <span className={css.label}>{peerName(author)}</span>
           </button>
         </div>
       ))}

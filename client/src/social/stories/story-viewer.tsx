@@ -1,6 +1,7 @@
 import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
 import { type FormEvent, type PointerEvent, useEffect, useRef, useState } from "react"
+import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
@@ -218,7 +219,7 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
     setError("Не удалось открыть")
   }
 
-  const name = mine ? "Моя история" : user.display_name || `@${user.username}`
+  const name = mine ? "Моя история" : peerName(user)
   const payload = opened?.payload
   return (
     <div

@@ -5,6 +5,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { shownName } from "@/core/ui/person.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
 import type { GiveawayPayload } from "../../shared/message.ts"
 import css from "./cards.module.css"
@@ -41,7 +42,7 @@ export function GiveawayCard({ payload, mine, myId }: Props) {
   const { total, count } = data ?? payload
   const outcome = data && outcomeOf(data)
   const claims = data?.claims ?? []
-  const names = claims.slice(0, SHOWN_NAMES).map((one) => one.display_name || one.username)
+  const names = claims.slice(0, SHOWN_NAMES).map(shownName)
   const failure = refused || error?.message
   return (
     <div className={css.card}>

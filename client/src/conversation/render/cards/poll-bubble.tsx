@@ -6,6 +6,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, Icon, LoadError, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { shownName } from "@/core/ui/person.ts"
 import { type ChatMessage, hasServerId, type PollPayload } from "../../shared/message.ts"
 import css from "./poll-bubble.module.css"
 
@@ -138,7 +139,7 @@ function VotersSheet({ id, options, onClose }: { id: number; options: string[]; 
                   <Row
                     key={voter.id}
                     left={<Avatar user={voter} size={36} />}
-                    title={voter.display_name || voter.username}
+                    title={shownName(voter)}
                     sub={voter.username && `@${voter.username}`}
                   />
                 ))}

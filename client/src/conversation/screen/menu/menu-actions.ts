@@ -1,4 +1,3 @@
-import { copyToClipboard } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
@@ -8,11 +7,6 @@ import { canvasToBlob, drawScaled, loadBitmap } from "../../shared/pictures.ts"
 import { saveFile } from "../../shared/save-file.ts"
 
 // What the entries of the message menu do. A failure carries the text to show.
-
-export async function copy({ toast }: OpenScreen, text: string, done: string): Promise<void> {
-  if (await copyToClipboard(text)) toast(done, "success")
-  else toast("Не удалось скопировать", "error")
-}
 
 const fileOf = ({ conversation }: OpenScreen, message: MediaMessage) =>
   messageFile(message, conversation.getState().chatKey)

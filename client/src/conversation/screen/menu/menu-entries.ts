@@ -1,5 +1,6 @@
 import { pluralRu } from "@/core/base/format.ts"
 import { openLink } from "@/core/links/link-safety.ts"
+import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { reportTargetForMessage } from "@/social/shared/report-target.ts"
 import { failedParts, type MenuTarget } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
@@ -12,7 +13,7 @@ import { copyableText, STICKER_PREFIX } from "../../shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type MediaMessage } from "../../shared/message.ts"
 import { isMediaMessage } from "../../shared/payload.ts"
 import { isViewOnce } from "../../shared/preview-text.ts"
-import { copy, copyPicture, pin, remove, save } from "./menu-actions.ts"
+import { copyPicture, pin, remove, save } from "./menu-actions.ts"
 
 export interface MenuEntry {
   icon: string
@@ -56,7 +57,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   }
   if (link) {
     if (onLink) add("globe", "Открыть ссылку", () => openLink(link))
-    add("link", "Скопировать ссылку", () => copy(screen, link, "Ссылка скопирована"))
+    add("link", "Скопировать ссылку", () => copyAndTell(screen.toast, link, "Ссылка скопирована"))
   }
   if (hasServerId(message) && hasField) add("reply", "Ответить", () => composer.startReply(message))
   if (canForward(message, chat)) add("forward", "Переслать", () => tools.setState({ forwarding: [message] }))
@@ -65,7 +66,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
     add("bell", "Напомнить", () => tools.setState({ reminding: message }))
   }
   if (text) {
-    add("copy", isText ? "Копировать" : "Копировать подпись", () => copy(screen, text, "Текст скопирован"))
+    add("copy", isText ? "Копировать" : "Копировать подпись", () => copyAndTell(screen.toast, text, "Текст скопирован"))
     add("type", "Выделить текст", () => rows.setState({ textPick: message.id }))
   }
   const translation = translationOf(message, rows.getState().translations)

@@ -6,6 +6,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Empty, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { shownName } from "@/core/ui/person.ts"
 import type { ToolsState } from "../../model/message-tools.ts"
 import { useChat, useOpenScreen } from "../../model/open-screen.ts"
 import { formatReadTime, readersOf } from "../../model/read-status.ts"
@@ -32,8 +33,14 @@ function Readers({ message }: { message: ChatMessage }) {
     <div className="list">
       {readersOf(message).map(({ user_id, read_at }) => {
         const user = members.find(({ id }) => id === user_id) ?? { display_name: "Участник", username: "" }
-        const name = user.display_name || user.username
-        return <Row key={user_id} left={<Avatar user={user} size={40} />} title={name} sub={formatReadTime(read_at)} />
+        return (
+          <Row
+            key={user_id}
+            left={<Avatar user={user} size={40} />}
+            title={shownName(user)}
+            sub={formatReadTime(read_at)}
+          />
+        )
       })}
     </div>
   )
@@ -61,7 +68,7 @@ function Reactors({ message, onFail }: { message: ChatMessage; onFail: () => voi
         <Row
           key={user.id}
           left={<Avatar user={user} size={40} />}
-          title={user.id === myId ? "Вы" : user.display_name || user.username}
+          title={user.id === myId ? "Вы" : shownName(user)}
           sub={user.username && `@${user.username}`}
           right={<span className={css.emoji}>{user.emoji}</span>}
         />

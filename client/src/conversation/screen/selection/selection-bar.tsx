@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
 import { parseServerTime } from "@/core/base/dates.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
+import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { IconBtn } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
@@ -45,8 +45,7 @@ function OpenBar({ selected }: { selected: Selected }) {
     const author = ({ sender_id, sender }: ChatMessage) =>
       sender_id === myId ? "Вы" : sender.display_name || screen.chat().name
     const text = messages.map((message) => quoted(message, author(message))).join("\n\n")
-    if (await copyToClipboard(text)) toast("Скопировано")
-    else toast("Не удалось скопировать", "error")
+    await copyAndTell(toast, text)
     end()
   }
   return (

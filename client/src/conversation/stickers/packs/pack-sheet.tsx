@@ -6,9 +6,9 @@ import type { PackTarget } from "@/core/base/window-events.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
-import { copyToClipboard } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { getShareBase } from "@/core/net/mirrors.ts"
+import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { askConfirm, Field, Icon, IconBtn, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { stickerStore } from "../sticker-store.ts"
 import { stickerImageUrl } from "../sticker-text.ts"
@@ -113,11 +113,8 @@ function Pack({ pack, onChange, onClose }: PackProps) {
     // Else the photo would have to be cut again.
     if (!(await start("upload", () => upload([cut])))) setPerson(cut)
   }
-  const copyLink = async () => {
-    if (await copyToClipboard(`${getShareBase() || location.origin}/addstickers/${slug}`)) {
-      toast("Ссылка на набор скопирована", "success")
-    } else toast("Не удалось скопировать", "error")
-  }
+  const copyLink = () =>
+    copyAndTell(toast, `${getShareBase() || location.origin}/addstickers/${slug}`, "Ссылка на набор скопирована")
   const removeSticker = async (sticker: number) => {
     const sure = await askConfirm({
       title: "Удалить стикер?",
