@@ -1,10 +1,8 @@
 import { type CSSProperties, type PointerEvent, useEffect, useRef, useState } from "react"
 import { cls } from "@/core/ui/cls.ts"
 import { trackDrag } from "@/core/ui/gestures.ts"
-import { Icon, Layer } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { Icon, Layer, Modal } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import css from "./onboarding-tour.module.css"
 
 const TOUR_SLIDES = [
@@ -50,11 +48,8 @@ export function OnboardingTour({ onDone }: { onDone: () => void }) {
   const [index, setIndex] = useState(0)
   /** How far a finger has moved the slides, px. */
   const [pulled, setPulled] = useState<number | null>(null)
-  const dialog = useRef<HTMLDivElement>(null)
   const dropDrag = useRef(() => {})
-  useModalFocus(dialog)
   const turn = (by: number) => setIndex((now) => Math.min(LAST, Math.max(0, now + by)))
-  useDismiss(LEVELS.tour, () => turn(-1))
   useEffect(() => () => dropDrag.current(), [])
 
   const onPointerDown = (press: PointerEvent) => {
@@ -69,14 +64,12 @@ export function OnboardingTour({ onDone }: { onDone: () => void }) {
 
   return (
     <Layer>
-      <div
-        ref={dialog}
+      <Modal
         className={cls("tour", css.tour)}
         style={style({ "--hue": TOUR_SLIDES[index]!.hue })}
-        role="dialog"
-        aria-modal="true"
-        aria-label="Знакомство с приложением"
-        tabIndex={-1}
+        label="Знакомство с приложением"
+        level={LEVELS.tour}
+        onClose={() => turn(-1)}
       >
         <div className={css.top}>
           <span>
@@ -118,7 +111,7 @@ export function OnboardingTour({ onDone }: { onDone: () => void }) {
         <button type="button" className="btn primary block" onClick={index < LAST ? () => turn(1) : onDone}>
           {index < LAST ? "Дальше" : "Начать"}
         </button>
-      </div>
+      </Modal>
     </Layer>
   )
 }

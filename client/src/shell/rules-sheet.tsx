@@ -2,7 +2,7 @@ import type { Rules } from "@contract/rules.ts"
 import { useEffect, useId, useRef, useState } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { Empty, Icon, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Empty, Icon, Sheet, Waiting } from "@/core/ui/kit.ts"
 import css from "./rules-sheet.module.css"
 import { buildRulesSections, type RulesSection } from "./service-rules.ts"
 
@@ -34,9 +34,7 @@ export function RulesSheet({ open, section, onClose }: Props) {
       ) : data ? (
         <Sections sections={data} first={section} />
       ) : (
-        <div className={css.waiting}>
-          <Spinner />
-        </div>
+        <Waiting />
       )}
     </Sheet>
   )

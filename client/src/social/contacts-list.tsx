@@ -6,7 +6,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Avatar, askConfirm, Empty, Icon, IconBtn, LoadError, Row, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Empty, Icon, IconBtn, Row, Waiting } from "@/core/ui/kit.ts"
 import { AddContactSheet } from "./add-contact-sheet.tsx"
 import { loadContacts } from "./contacts.ts"
 import css from "./contacts-list.module.css"
@@ -54,12 +54,8 @@ export function ContactsList({ onOpenChat }: { onOpenChat: (chat: Chat) => void 
             text="Сюда попадают только те, кого вы сами добавили. Переписка никого не записывает. Человек об этом не узнает."
           />
         )
-      ) : error ? (
-        <LoadError error={error} onRetry={reload} />
       ) : (
-        <div className={css.waiting}>
-          <Spinner />
-        </div>
+        <Waiting error={error} onRetry={reload} />
       )}
       <AddContactSheet
         open={adding}

@@ -4,7 +4,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
-import { LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { CallLinksSheet, ChannelCreateForm, ContactsList, MyContactSheet, P2PInbox, PeoplePicker } from "@/screens.ts"
 import { loadContacts } from "./contacts.ts"
 import { createGroupWithPhoto } from "./create-group.ts"
@@ -156,7 +156,7 @@ function GroupPicker({ onClose, onOpen }: PickerProps) {
       onClose={onClose}
       onDone={create}
     >
-      {!contacts && (error ? <LoadError error={error} onRetry={reload} /> : <Spinner />)}
+      {!contacts && <Waiting error={error} onRetry={reload} />}
     </PeoplePicker>
   )
 }

@@ -9,7 +9,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { type ApiError, api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
-import { Avatar, Icon, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, Icon, Sheet, Waiting } from "@/core/ui/kit.ts"
 import css from "./join-by-link-sheet.module.css"
 import { AdultConfirmSheet } from "./shared/adult-confirm-sheet.tsx"
 
@@ -48,7 +48,7 @@ export function JoinByLinkSheet({ query, onJoined, onClose }: Props) {
           <Icon name="warn" size={18} /> {error.message}
         </p>
       ) : (
-        <Spinner />
+        <Waiting />
       )}
     </Sheet>
   )

@@ -2,7 +2,7 @@ import type { User } from "@contract/user.ts"
 import { type ReactNode, useState } from "react"
 import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { Avatar, Empty, Icon, LoadError, Row, SearchField, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, Empty, Icon, LoadError, Row, SearchField, Sheet, Spinner, Waiting } from "@/core/ui/kit.ts"
 import css from "./people-picker.module.css"
 import { PhotoPicker } from "./photo-picker.tsx"
 import { useFoundPeople } from "./shared/use-found-people.ts"
@@ -110,7 +110,7 @@ function Picker(props: PeoplePickerProps) {
             (found.error ? (
               <LoadError error={found.error} onRetry={found.reload} />
             ) : found.loading && !found.tooShort ? (
-              <Spinner />
+              <Waiting />
             ) : (
               <Nobody remote={remote} tooShort={found.tooShort} />
             ))}

@@ -1,7 +1,9 @@
-import { type ChangeEvent, type ReactNode, useEffect, useState } from "react"
+import type { ReactNode } from "react"
 import { compressPhoto } from "@/conversation/shared/pictures.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useObjectUrl } from "@/core/hooks/use-object-url.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
+import { onFiles } from "@/core/ui/on-files.ts"
 import css from "./photo-picker.module.css"
 
 const MAX_BYTES = 3 * 1024 * 1024
@@ -20,25 +22,12 @@ interface Props {
 
 /** Takes a picture for a group or channel, made small before it travels. */
 export function PhotoPicker({ title, photo, onPick, size = 64, children, caption }: Props) {
-  const [preview, setPreview] = useState<string>()
-  useEffect(() => {
-    if (!photo) return
-    const url = URL.createObjectURL(photo)
-    setPreview(url)
-    return () => URL.revokeObjectURL(url)
-  }, [photo])
-
+  const preview = useObjectUrl(photo)
   const [take, busy] = useAction(async (file: File) => {
     const small = await compressPhoto(file, { maxDim: 480, quality: 0.7 })
     if (small.size > MAX_BYTES) throw new Error("Фото больше 3 МБ")
     onPick(small)
   })
-  const onChange = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    const file = target.files?.[0]
-    if (file) void take(file)
-    // The same file can be chosen again.
-    target.value = ""
-  }
 
   return (
     <label className={css.picker} title={title}>
@@ -47,12 +36,12 @@ export function PhotoPicker({ title, photo, onPick, size = 64, children, caption
         accept="image/jpeg,image/png,image/webp"
         aria-label={title}
         disabled={busy}
-        onChange={onChange}
+        onChange={onFiles(([file]) => void take(file))}
       />
       <span className={css.photo} style={{ width: size, height: size }}>
         {busy ? (
           <Spinner size={20} />
-        ) : photo && preview ? (
+        ) : preview ? (
           <img src={preview} alt="" />
         ) : (
           (children ?? <Icon name="camera" size={24} />)

@@ -6,7 +6,8 @@ import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { askConfirm, Icon, LoadError, Row, Segments, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { askConfirm, Icon, Row, Segments, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
+import { onFiles } from "@/core/ui/on-files.ts"
 import { noTrace } from "@/core/vault/lock.ts"
 import { readMediaBackup, writeMediaBackup } from "@/core/vault/media-backup.ts"
 import {
@@ -82,12 +83,8 @@ export function MediaStorageSheet({ open, onClose }: Props) {
           <KeepChoice {...{ running, start }} />
           {stats.chats.length > 0 && <Chats {...{ stats, running, start }} />}
         </>
-      ) : error ? (
-        <LoadError error={error} onRetry={() => void reload()} />
       ) : (
-        <div className={css.waiting}>
-          <Spinner size={26} />
-        </div>
+        <Waiting error={error} onRetry={reload} />
       )}
     </Sheet>
   )
@@ -177,16 +174,11 @@ function BackupCard({ stats, running, progress, onProgress, start }: BackupProps
             : "Копию на этом телефоне ещё не делали"}
         </p>
         <input
-          ref={picker}
           type="file"
+          ref={picker}
           hidden
           aria-label="Файл копии"
-          onChange={({ target }) => {
-            const file = target.files?.[0]
-            // The same file can then be chosen again.
-            target.value = ""
-            if (file) void start("restore", () => restore(file))
-          }}
+          onChange={onFiles(([file]) => void start("restore", () => restore(file)))}
         />
       </div>
     </>

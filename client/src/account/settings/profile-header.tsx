@@ -6,6 +6,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Field, Icon, IconBtn, PremiumStar, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { onFiles } from "@/core/ui/on-files.ts"
 import { MyContactSheet } from "@/screens.ts"
 import { EditSheet } from "./edit-sheet.tsx"
 import css from "./profile-header.module.css"
@@ -110,17 +111,12 @@ function Photo() {
         <span className={css.camera}>{uploading ? <Spinner size={16} /> : <Icon name="camera" size={16} />}</span>
       </button>
       <input
-        ref={input}
         type="file"
+        ref={input}
         accept="image/*"
         hidden
         disabled={uploading || removing}
-        onChange={({ target }) => {
-          const file = target.files?.[0]
-          if (file) void upload(file)
-          // The same file can be chosen again.
-          target.value = ""
-        }}
+        onChange={onFiles(([file]) => void upload(file))}
       />
       <Sheet open={choosing} onClose={() => setChoosing(false)} title="Фото профиля">
         <div className="list">

@@ -3,7 +3,7 @@ import { type ReactNode, useCallback, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { askConfirm, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { askConfirm, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { LoginApprovalRow } from "./login-approval-row.tsx"
 import { RecoveryCodeRow } from "./recovery-code-row.tsx"
 import { SessionRow } from "./session-row.tsx"
@@ -67,14 +67,7 @@ function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: Re
     toast("Все другие сеансы завершены", "success")
   })
 
-  if (!data) {
-    if (error) return <LoadError error={error.message || "Нет связи"} onRetry={reload} />
-    return (
-      <div className={css.waiting}>
-        <Spinner />
-      </div>
-    )
-  }
+  if (!data) return <Waiting error={error} onRetry={reload} />
   const own = data.sessions.find(({ current }) => current)
   const others = data.sessions.filter(({ current }) => !current)
   const n = others.length

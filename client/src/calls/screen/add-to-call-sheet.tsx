@@ -4,7 +4,7 @@ import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Empty, LoadError, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, Empty, LoadError, Row, Sheet, Spinner, Waiting } from "@/core/ui/kit.ts"
 import { useFoundPeople } from "@/social/shared/use-found-people.ts"
 import css from "./group.module.css"
 
@@ -55,9 +55,7 @@ export function AddToCallSheet({ exclude = [], onPick, onClose }: Props) {
         (query.length < 2 ? (
           <Empty icon="users" title="Кого позвать?" text="Введите имя или @имя" />
         ) : loading ? (
-          <div className={css.waiting}>
-            <Spinner />
-          </div>
+          <Waiting />
         ) : (
           <Empty icon="search" title="Никого не найдено" text="Проверьте @имя" />
         ))

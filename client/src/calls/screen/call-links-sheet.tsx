@@ -9,7 +9,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { withoutScheme } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
-import { askConfirm, Icon, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { askConfirm, Icon, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { ShareSheet } from "@/screens.ts"
 import css from "./calls-tab.module.css"
 
@@ -83,7 +83,7 @@ export function CallLinksSheet({ onClose }: { onClose: () => void }) {
           </button>
         ))}
       </div>
-      {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
+      {!data && <Waiting error={error} onRetry={reload} />}
       {data && data.length > 0 && (
         <>
           <h2 className="section-h">Мои ссылки</h2>

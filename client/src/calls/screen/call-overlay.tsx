@@ -2,11 +2,9 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { hasCallSession } from "@/core/native/native.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Icon, Layer, useToast } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { Avatar, Icon, Layer, Modal, useToast } from "@/core/ui/kit.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import { shownName } from "@/core/ui/person.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { facingOf } from "../media/call-media.ts"
 import { IS_IOS_NATIVE, playRemoteCallAudio } from "../media/ios-route.ts"
 import type { CallState } from "../one/call-state.ts"
@@ -276,12 +274,9 @@ function FullView(props: FullProps) {
   const { status, call_type, myVideo = false, camOff, emoji, weak, weakLong, reconnecting } = call
   const toast = useToast()
   const [problem, tell] = useProblem(locked)
-  const room = useRef<HTMLDivElement>(null)
   const [keyOpen, setKeyOpen] = useState(false)
-  useModalFocus(room)
   // While it rings or connects there is nowhere to go back to.
   const onMinimise = isActive && !locked ? props.onMinimise : undefined
-  useDismiss(level, () => onMinimise?.())
 
   const [enterPip] = useAction(async () => {
     if ((await props.onEnterPip?.()) || !IS_IOS_NATIVE) return
@@ -323,13 +318,11 @@ function FullView(props: FullProps) {
   })
 
   return (
-    <div
-      ref={room}
+    <Modal
       className={cls(css.full, videoLayout && css.overPicture, hidden && css.uiHidden)}
-      role="dialog"
-      aria-modal="true"
-      aria-label={`Звонок: ${shownName(call.peer)}`}
-      tabIndex={-1}
+      label={`Звонок: ${shownName(call.peer)}`}
+      level={level}
+      onClose={() => onMinimise?.()}
     >
       <TalkTop onMinimise={onMinimise}>{add}</TalkTop>
       <div className={css.who}>
@@ -385,25 +378,15 @@ function FullView(props: FullProps) {
         )}
       </footer>
       {keyOpen && emoji && <KeyCard emoji={emoji} onClose={() => setKeyOpen(false)} />}
-    </div>
+    </Modal>
   )
 }
 
 function KeyCard({ emoji, onClose }: { emoji: string[]; onClose: () => void }) {
-  const card = useRef<HTMLDivElement>(null)
   const [level] = useState(() => levelAbove(LEVELS.overCall))
-  useDismiss(level, onClose)
-  useModalFocus(card)
   return (
     <div className={css.keyRoom}>
-      <div
-        ref={card}
-        className={cls("floating", css.keyCard)}
-        role="dialog"
-        aria-modal="true"
-        aria-label="Ключ шифрования звонка"
-        tabIndex={-1}
-      >
+      <Modal className={cls("floating", css.keyCard)} label="Ключ шифрования звонка" level={level} onClose={onClose}>
         <b>{emoji.join(" ")}</b>
         <p>
           Эти четыре картинки получаются из ключей шифрования звонка. Если у собеседника на экране такие же — разговор
@@ -412,7 +395,7 @@ function KeyCard({ emoji, onClose }: { emoji: string[]; onClose: () => void }) {
         <button type="button" className="btn primary block" onClick={onClose}>
           Понятно
         </button>
-      </div>
+      </Modal>
     </div>
   )
 }

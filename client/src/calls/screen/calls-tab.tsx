@@ -5,7 +5,7 @@ import { raise } from "@/core/base/window-events.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Empty, IconBtn, LoadError, Row, Screen, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, Empty, IconBtn, Row, Screen, Waiting } from "@/core/ui/kit.ts"
 import { shownName } from "@/core/ui/person.ts"
 import css from "./calls-tab.module.css"
 
@@ -37,7 +37,7 @@ export function CallsTab() {
   }, [loading, reload])
   return (
     <Screen title="Звонки" className="static" bodyClass="pad nav">
-      {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
+      {!data && <Waiting error={error} onRetry={reload} />}
       {data?.length === 0 && (
         <Empty
           icon="phone"

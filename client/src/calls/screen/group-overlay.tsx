@@ -1,12 +1,10 @@
 import type { User } from "@contract/user.ts"
-import { type ReactNode, useEffect, useRef, useState } from "react"
+import { type ReactNode, useEffect, useState } from "react"
 import { useStore } from "zustand"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Icon, Layer, Row, Sheet, useToast } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { Avatar, Icon, Layer, Modal, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import type { GroupCallEngine } from "../group/group-engine.ts"
 import type { GroupCallState, GroupPeer } from "../group/group-state.ts"
 import { facingOf } from "../media/call-media.ts"
@@ -118,22 +116,12 @@ interface RoomProps {
 }
 
 function Room({ label, className, onBack, children }: RoomProps) {
-  const room = useRef<HTMLDivElement>(null)
-  useModalFocus(room)
   // Above whatever lies below the call, a broadcast too.
   const [level] = useState(() => levelAbove(LEVELS.call))
-  useDismiss(level, () => onBack?.())
   return (
-    <div
-      ref={room}
-      className={cls(css.full, className)}
-      role="dialog"
-      aria-modal="true"
-      aria-label={label}
-      tabIndex={-1}
-    >
+    <Modal className={cls(css.full, className)} label={label} level={level} onClose={() => onBack?.()}>
       {children}
-    </div>
+    </Modal>
   )
 }
 

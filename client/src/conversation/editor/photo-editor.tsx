@@ -5,10 +5,8 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { cls } from "@/core/ui/cls.ts"
 import type { IconName } from "@/core/ui/icon-paths.ts"
-import { Icon, IconBtn, Layer, Spinner } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { Icon, IconBtn, Layer, Modal, Spinner } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { EmojiPanel } from "../stickers/emoji-panel.tsx"
 import { createEditor, type Editor, type EditorState, selectedLayer, type Tool } from "./create-editor.ts"
 import { isUntouched } from "./document.ts"
@@ -47,19 +45,18 @@ export function PhotoEditor(props: PhotoEditorProps) {
   const isPanelOpen = useStore(editor, (state) => state.isPanelOpen)
   const isTyping = useStore(editor, ({ typed }) => typed !== null)
   const isMounted = useMounted()
-  useModalFocus(dialog)
   // biome-ignore lint/correctness/useExhaustiveDependencies: with these the button that was pressed may go away
   useEffect(() => {
     // The keys would work no more.
     if (document.activeElement === document.body) dialog.current?.focus({ preventScroll: true })
   }, [isPanelOpen, hasSelected, canUndo])
 
-  useDismiss(LEVELS.editor, () => {
+  const onBack = () => {
     const { typed, isPanelOpen } = editor.getState()
     if (typed) editor.closeText()
     else if (isPanelOpen) editor.togglePanel()
     else onCancel()
-  })
+  }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: opened once, for one picture
   useEffect(() => {
@@ -109,13 +106,13 @@ export function PhotoEditor(props: PhotoEditorProps) {
 
   return (
     <Layer>
-      <div
+      <Modal
         ref={dialog}
         className={cls("ped", css.editor, isBusy && css.busy, isTyping && css.typing)}
-        role="dialog"
-        aria-label="Редактор фото"
-        tabIndex={-1}
         onKeyDown={onKeyDown}
+        label="Редактор фото"
+        level={LEVELS.editor}
+        onClose={onBack}
       >
         <div className={css.bar}>
           <button type="button" className={css.cancel} onClick={onCancel}>
@@ -150,7 +147,7 @@ export function PhotoEditor(props: PhotoEditorProps) {
           </button>
         </div>
         <TextEditor editor={editor} />
-      </div>
+      </Modal>
     </Layer>
   )
 }

@@ -51,3 +51,13 @@ export function LoadError({ error, onRetry }: LoadErrorProps) {
     </Empty>
   )
 }
+
+/** Stands where something is being loaded, and says so when that failed. */
+export function Waiting(props: LoadErrorProps) {
+  if (props.error) return <LoadError {...props} />
+  return (
+    <div className={css.waiting}>
+      <Spinner size={26} />
+    </div>
+  )
+}

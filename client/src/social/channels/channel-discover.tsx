@@ -4,7 +4,7 @@ import { useState } from "react"
 import { subscriberCountText } from "@/conversation/shared/chat-rights.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { Avatar, Empty, Icon, LoadError, Row, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, Empty, Icon, Row, Waiting } from "@/core/ui/kit.ts"
 import { JoinByLinkSheet } from "@/screens.ts"
 import { wheelSideways } from "../wheel-sideways.ts"
 import css from "./channels.module.css"
@@ -29,7 +29,7 @@ export function ChannelDiscover({ onOpenChat }: { onOpenChat: (chat: Chat) => vo
           </button>
         ))}
       </div>
-      {!found && (error && !loading ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
+      {!found && <Waiting error={loading ? undefined : error} onRetry={reload} />}
       {found?.length === 0 && (
         <Empty icon="megaphone" text="В этой тематике каналов пока нет. Создайте первый — «+» → Канал." />
       )}

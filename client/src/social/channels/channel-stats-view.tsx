@@ -7,7 +7,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { canShare, shareText } from "@/core/native/share.ts"
 import { api } from "@/core/net/api.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
-import { LoadError, Row, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Row, useToast, Waiting } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import profile from "../profile.module.css"
 import css from "./channels.module.css"
@@ -31,7 +31,7 @@ export function ChannelStatsView({ chat }: { chat: Chat }) {
     error,
     reload,
   } = useLoad((signal) => api<ChannelStats>(`/api/channels/${chat.id}/stats`, { signal }), [chat.id])
-  if (!stats) return error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />
+  if (!stats) return <Waiting error={error} onRetry={reload} />
 
   const share = async () => {
     const text = statsText(chat, stats)

@@ -7,7 +7,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Avatar, askConfirm, Empty, IconBtn, LoadError, Row, SearchField, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Empty, IconBtn, Row, SearchField, useToast, Waiting } from "@/core/ui/kit.ts"
 import css from "./channels.module.css"
 
 type Subscriber = SubscribersReply["subscribers"][number]
@@ -28,7 +28,7 @@ export function ChannelSubscribersView({ chat, isOwner }: { chat: Chat; isOwner:
   return (
     <>
       <SearchField text={text} onChange={setText} placeholder="Поиск подписчиков" />
-      {error ? <LoadError error={error} onRetry={() => void reload()} /> : !data && <Spinner />}
+      {(error || !data) && <Waiting error={error} onRetry={reload} />}
       {!error && data?.length === 0 && <Empty icon="users" title="Никого не найдено" />}
       {!error && data && data.length > 0 && (
         <div className={`list ${css.found}`}>

@@ -10,7 +10,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
-import { Avatar, askConfirm, Icon, IconBtn, LoadError, PremiumStar, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Icon, IconBtn, PremiumStar, Sheet, Waiting } from "@/core/ui/kit.ts"
 import { useDraft } from "../use-draft.ts"
 import css from "./comments.module.css"
 
@@ -154,7 +154,7 @@ function Thread({ chat, postId }: Props) {
     <div className={css.thread}>
       {/* The class tells the link guard that its links come from other people. */}
       <div className={`comments-list ${css.list}`}>
-        {!loaded && (error ? <LoadError error={error} onRetry={() => void load()} /> : <Spinner />)}
+        {!loaded && <Waiting error={error} onRetry={() => void load()} />}
         {loaded && listed.more && (
           <button type="button" className={css.more} onClick={() => void load(shown[0]?.id)}>
             Показать раньше

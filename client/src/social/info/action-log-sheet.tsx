@@ -2,7 +2,7 @@ import type { Chat, GroupLogReply } from "@contract/chat.ts"
 import { formatMoment } from "@/core/base/dates.ts"
 import { usePages } from "@/core/hooks/use-pages.ts"
 import { api } from "@/core/net/api.ts"
-import { Avatar, Empty, LoadError, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, Empty, LoadError, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
 import css from "./info.module.css"
 
 /** Who has changed what in a group. */
@@ -34,9 +34,7 @@ export function ActionLogSheet({ chat: { id }, onClose }: { chat: Chat; onClose:
         </div>
       )}
       {loading ? (
-        <div className={css.wait}>
-          <Spinner />
-        </div>
+        <Waiting />
       ) : error ? (
         <LoadError error={error} onRetry={hasMore ? more : reload} />
       ) : items.length === 0 ? (

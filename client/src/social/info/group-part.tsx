@@ -15,7 +15,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import type { IconProps } from "@/core/ui/icon.tsx"
-import { Avatar, askConfirm, Chevron, Confirm, LoadError, Row, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Chevron, Confirm, Row, useToast, Waiting } from "@/core/ui/kit.ts"
 import { JoinRequestsSheet, PeoplePicker } from "@/screens.ts"
 import { ActionLogSheet } from "./action-log-sheet.tsx"
 import { GroupProfileSheet } from "./group-profile-sheet.tsx"
@@ -139,7 +139,7 @@ function AddMembers({ chat, onClose }: { chat: Chat; onClose: () => void }) {
       onClose={onClose}
       onDone={add}
     >
-      {!data && (error ? <LoadError error={error} onRetry={reload} /> : <Spinner />)}
+      {!data && <Waiting error={error} onRetry={reload} />}
     </PeoplePicker>
   )
 }

@@ -4,7 +4,7 @@ import { useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { Avatar, Empty, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Avatar, Empty, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { approveJoinRequest } from "@/core/vault/chat-keys.ts"
 import css from "./info.module.css"
 
@@ -18,7 +18,7 @@ export function JoinRequestsSheet({ chat, onClose }: { chat: Chat; onClose: () =
   )
   return (
     <Sheet open tall title="Заявки на вступление" onClose={onClose}>
-      {!data && (error ? <LoadError error={error} onRetry={reload} /> : <Spinner />)}
+      {!data && <Waiting error={error} onRetry={reload} />}
       {data?.requests.length === 0 && <Empty icon="users" title="Заявок нет" />}
       {data && data.requests.length > 0 && (
         <div className="list">

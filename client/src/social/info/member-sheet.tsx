@@ -7,7 +7,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Avatar, askConfirm, Chevron, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Chevron, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { rekeyGroup } from "@/core/vault/chat-keys.ts"
 import { CallHost } from "@/screens.ts"
 import profile from "../profile.module.css"
@@ -82,7 +82,7 @@ export function MemberSheet({ chat, member, onClose }: Props) {
         <Avatar user={member} size={64} online={online} />
         <span>{[username && `@${username}`, label].filter(Boolean).join(" · ")}</span>
       </div>
-      <div className="list">
+      <div className="list" aria-busy={busy}>
         {isOther && username && (
           <Row
             icon="chat"
@@ -142,11 +142,6 @@ export function MemberSheet({ chat, member, onClose }: Props) {
           />
         )}
       </div>
-      {busy && (
-        <div className={css.wait}>
-          <Spinner />
-        </div>
-      )}
       {choosing && <AdminRightsSheet chat={chat} member={member} onClose={() => setChoosing(false)} />}
     </Sheet>
   )
@@ -183,7 +178,7 @@ function AdminRightsSheet({ chat, member, onClose }: Props) {
           ))}
         </div>
       ) : (
-        <Spinner />
+        <Waiting />
       )}
     </Sheet>
   )

@@ -1,8 +1,6 @@
-import { type ReactNode, useRef } from "react"
-import { Icon, IconBtn } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import type { ReactNode } from "react"
+import { Icon, IconBtn, Modal } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import css from "./live.module.css"
 
 interface RoomProps {
@@ -13,20 +11,10 @@ interface RoomProps {
 
 /** The window of a broadcast, for its host and its viewers. */
 export function LiveRoom({ label, onClose, children }: RoomProps) {
-  const room = useRef<HTMLDivElement>(null)
-  useDismiss(LEVELS.live, onClose)
-  useModalFocus(room)
   return (
-    <div
-      ref={room}
-      className={`live-screen ${css.room}`}
-      role="dialog"
-      aria-modal="true"
-      aria-label={label}
-      tabIndex={-1}
-    >
+    <Modal className={`live-screen ${css.room}`} label={label} level={LEVELS.live} onClose={onClose}>
       {children}
-    </div>
+    </Modal>
   )
 }
 

@@ -1,7 +1,7 @@
 import type { User } from "@contract/user.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { hideStoryAuthor, loadStories } from "./feed.ts"
 import css from "./stories.module.css"
 
@@ -16,7 +16,7 @@ export function HiddenStoriesSheet({ onClose }: { onClose: () => void }) {
   })
   return (
     <Sheet open title="Скрытые истории" onClose={onClose}>
-      {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
+      {!data && <Waiting error={error} onRetry={reload} />}
       {data?.length === 0 && <p className={css.nobody}>Вы ничьи истории не скрывали</p>}
       {data && data.length > 0 && (
         <div className="list">

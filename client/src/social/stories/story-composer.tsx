@@ -8,10 +8,9 @@ import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
-import { IconBtn, Layer, Row, Sheet, Spinner, Toggle, useToast } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { IconBtn, Layer, Modal, Row, Sheet, Toggle, useToast, Waiting } from "@/core/ui/kit.ts"
+import { onFiles } from "@/core/ui/on-files.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { PhotoEditor } from "@/screens.ts"
 import { useDraft } from "../use-draft.ts"
 import css from "./stories.module.css"
@@ -51,7 +50,6 @@ const TOOLS: [label: string, tool: "text" | "emoji" | "draw" | "filter" | "crop"
 export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone: () => void }) {
   const me = useApp((app) => app.user)
   const toast = useToast()
-  const dialog = useRef<HTMLDivElement>(null)
   const [mode, setMode] = useState<"file" | "text" | null>(null)
   const [file, setFile] = useMedia<File>()
   const [overlay, setOverlay] = useMedia<Blob>()
@@ -61,12 +59,9 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
   const [caption, setCaption] = useDraft("story_caption")
   const [editing, setEditing] = useState<(typeof TOOLS)[number][1] | null>(null)
   const audience = useAudience(me.id)
-  useDismiss(LEVELS.viewer, onClose)
-  useModalFocus(dialog)
 
   const isVideo = file?.blob.type.startsWith("video/") ?? false
-  const pick = (picked: File | undefined) => {
-    if (!picked) return
+  const pick = (picked: File) => {
     if (!/^(image|video)\//.test(picked.type)) return toast("Нужно фото или видео", "error")
     setFrame(null)
     setOverlay(null)
@@ -97,14 +92,7 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
 
   return (
     <Layer>
-      <div
-        ref={dialog}
-        className={`lightbox ${css.composer}`}
-        role="dialog"
-        aria-modal="true"
-        aria-label="Новая история"
-        tabIndex={-1}
-      >
+      <Modal className={`lightbox ${css.composer}`} label="Новая история" level={LEVELS.viewer} onClose={onClose}>
         <header className={css.top}>
           <b>Новая история</b>
           <IconBtn name="close" title="Закрыть" onClick={onClose} />
@@ -114,7 +102,7 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
             <label className="btn primary">
               <Icon name="image" size={20} />
               Фото или видео
-              <input type="file" accept="image/*,video/*" onChange={({ target }) => pick(target.files?.[0])} />
+              <input type="file" accept="image/*,video/*" onChange={onFiles(([picked]) => pick(picked))} />
             </label>
             <button type="button" className="btn ghost" onClick={() => setMode("text")}>
               <Icon name="type" size={20} />
@@ -211,7 +199,7 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
             }}
           />
         )}
-      </div>
+      </Modal>
     </Layer>
   )
 }
@@ -277,7 +265,7 @@ function AudienceButton({ audience }: { audience: ReturnType<typeof useAudience>
       </button>
       <Sheet open={open} tall title="Кто увидит историю" className="over-viewer" onClose={() => setOpen(false)}>
         <p className={css.nobody}>Только ваши контакты с этим приложением. Выбор запомнится для следующих историй.</p>
-        {!isKnown && <Spinner />}
+        {!isKnown && <Waiting />}
         <div className="list">
           <Row title="Все контакты" right={<Toggle checked={everybody} onChange={toggleAll} />} />
           {contacts.map(({ id, alias, display_name, username }) => (

@@ -6,8 +6,19 @@ import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, askConfirm, Icon, IconBtn, Layer, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import {
+  Avatar,
+  askConfirm,
+  Icon,
+  IconBtn,
+  Layer,
+  Modal,
+  Row,
+  Sheet,
+  Spinner,
+  useToast,
+  Waiting,
+} from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { ReportSheet } from "@/screens.ts"
@@ -110,7 +121,6 @@ interface OneProps {
 
 function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClose }: OneProps) {
   const { user, mine } = group
-  const dialog = useRef<HTMLDivElement>(null)
   const video = useRef<HTMLVideoElement>(null)
   const [opened, setOpened] = useState<OpenStory | null>(null)
   const [error, setError] = useState("")
@@ -118,8 +128,6 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
   const [held, setHeld] = useState(false)
   const [replying, setReplying] = useState(false)
   const [sheet, setSheet] = useState<"menu" | "views" | "report" | null>(null)
-  useDismiss(LEVELS.viewer, onClose)
-  useModalFocus(dialog)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each story is drawn anew
   useEffect(() => {
@@ -222,14 +230,7 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
   const name = mine ? "Моя история" : peerName(user)
   const payload = opened?.payload
   return (
-    <div
-      ref={dialog}
-      className={`lightbox ${css.viewer}`}
-      role="dialog"
-      aria-modal="true"
-      aria-label={name}
-      tabIndex={-1}
-    >
+    <Modal className={`lightbox ${css.viewer}`} label={name} level={LEVELS.viewer} onClose={onClose}>
       <div className={css.bars}>
         {Array.from({ length: bars.count }, (_, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a bar is its place
@@ -303,7 +304,7 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
       {sheet === "report" && (
         <ReportSheet target={reportOf(story, opened, user, name)} onClose={() => setSheet(null)} />
       )}
-    </div>
+    </Modal>
   )
 }
 
@@ -447,7 +448,7 @@ function StoryViewsSheet({ story, onClose }: { story: Story; onClose: () => void
   const title = data ? `Просмотрели: ${data.views.length} из ${data.audience}` : "Просмотры"
   return (
     <Sheet open title={title} className="over-viewer" onClose={onClose}>
-      {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
+      {!data && <Waiting error={error} onRetry={reload} />}
       {data?.views.length === 0 && <p className={css.nobody}>Пока никто не посмотрел</p>}
       {data && data.views.length > 0 && (
         <div className="list">

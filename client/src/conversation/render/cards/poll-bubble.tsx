@@ -5,7 +5,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, askConfirm, Icon, LoadError, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Icon, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
 import { shownName } from "@/core/ui/person.ts"
 import { type ChatMessage, hasServerId, type PollPayload } from "../../shared/message.ts"
 import css from "./poll-bubble.module.css"
@@ -124,7 +124,7 @@ function VotersSheet({ id, options, onClose }: { id: number; options: string[]; 
   const { data, error, reload } = useLoad((signal) => api<VotersReply>(`/api/messages/${id}/voters`, { signal }), [id])
   return (
     <Sheet open tall title="Голоса" onClose={onClose}>
-      {!data && (error ? <LoadError error={error} onRetry={reload} /> : <Spinner />)}
+      {!data && <Waiting error={error} onRetry={reload} />}
       {options.map((text, option) => {
         const voters = data?.voters.filter((voter) => voter.option === option) ?? []
         return (

@@ -3,10 +3,8 @@ import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { trackDrag } from "@/core/ui/gestures.ts"
-import { Icon, IconBtn, Layer, Spinner, useToast } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { Icon, IconBtn, Layer, Modal, Spinner, useToast } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { ZoomImage } from "@/core/ui/zoom-image.tsx"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaBox } from "../../shared/media-box.ts"
@@ -34,12 +32,9 @@ const CONTROLS_PX = 90
 export function MediaLightbox({ box, onChange, onClose }: Props) {
   const { list, index, chatKey } = box
   const msg = list[index]!
-  const dialog = useRef<HTMLDivElement>(null)
   /** A finger then moves the picture. */
   const isZoomed = useRef(false)
   const toast = useToast()
-  useDismiss(LEVELS.viewer, onClose)
-  useModalFocus(dialog)
   const [save, isSaving] = useAction(async () => {
     const place = await saveFile(await messageFile(msg, chatKey), msg.payload.name)
     if (place) toast(place, "success")
@@ -76,13 +71,12 @@ export function MediaLightbox({ box, onChange, onClose }: Props) {
 
   return (
     <Layer>
-      <div
-        ref={dialog}
+      <Modal
         className={`lightbox ${css.viewer}`}
-        role="dialog"
-        aria-label={msg.payload.t === "video" ? "Видео" : "Фото"}
-        tabIndex={-1}
         onPointerDownCapture={follow}
+        label={msg.payload.t === "video" ? "Видео" : "Фото"}
+        level={LEVELS.viewer}
+        onClose={onClose}
       >
         <div className={css.bar}>
           <span className={css.title}>{list.length > 1 && `${index + 1} из ${list.length}`}</span>
@@ -107,7 +101,7 @@ export function MediaLightbox({ box, onChange, onClose }: Props) {
             </button>
           )}
         </div>
-      </div>
+      </Modal>
     </Layer>
   )
 }

@@ -1,9 +1,7 @@
-import { useEffect, useRef } from "react"
+import { useEffect } from "react"
 import { canBlockScreenshots, setScreenshotsAllowed } from "@/core/native/screen.ts"
-import { IconBtn, Layer } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { IconBtn, Layer, Modal } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { getLockConfig } from "@/core/vault/lock-config.ts"
 import { RichText } from "../../shared/rich-text.tsx"
 import css from "./viewer.module.css"
@@ -31,20 +29,16 @@ function useNoScreenshots(): void {
 
 /** The whole window, and no way to keep what it shows. */
 export function OneViewViewer({ url, kind, caption, onClose }: Props) {
-  const box = useRef<HTMLDivElement>(null)
-  useDismiss(LEVELS.viewer, onClose)
-  useModalFocus(box)
   useNoScreenshots()
   return (
     <Layer>
-      <div
-        ref={box}
+      <Modal
         className={`lightbox ${css.viewer}`}
-        role="dialog"
-        aria-label="Один просмотр"
-        tabIndex={-1}
         onContextMenu={(event) => event.preventDefault()}
         onDragStart={(event) => event.preventDefault()}
+        label="Один просмотр"
+        level={LEVELS.viewer}
+        onClose={onClose}
       >
         <div className={css.bar}>
           <span className={css.title}>
@@ -74,7 +68,7 @@ export function OneViewViewer({ url, kind, caption, onClose }: Props) {
             <RichText text={caption} />
           </div>
         )}
-      </div>
+      </Modal>
     </Layer>
   )
 }

@@ -2,10 +2,8 @@ import { useLayoutEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Icon, Layer } from "@/core/ui/kit.ts"
-import { useModalFocus } from "@/core/ui/modal-focus.ts"
+import { Icon, Layer, Modal } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import type { MenuTarget } from "../../model/message-tools.ts"
 import { useOpenScreen } from "../../model/open-screen.ts"
 import { hasServerId } from "../../shared/message.ts"
@@ -41,7 +39,6 @@ function OpenMenu({ target }: { target: MenuTarget }) {
   const box = useRef<HTMLDivElement>(null)
   const [entries] = useState(() => menuEntries(screen, target))
   const [place, setPlace] = useState<MenuPlace | null>(null)
-  useDismiss(LEVELS.menu, tools.closeMenu)
 
   // Before anything is painted.
   useLayoutEffect(() => {
@@ -50,7 +47,6 @@ function OpenMenu({ target }: { target: MenuTarget }) {
     const window = { width: innerWidth, height: visualViewport?.height ?? innerHeight }
     setPlace(placeMenu(target.box, { width, height }, window))
   }, [target])
-  useModalFocus(box)
 
   const run = async ({ run: action }: MenuEntry) => {
     tools.closeMenu()
@@ -79,13 +75,13 @@ function OpenMenu({ target }: { target: MenuTarget }) {
           if (event.target === event.currentTarget) tools.closeMenu()
         }}
       >
-        <div
+        <Modal
           ref={box}
           className={cls("floating", css.menu, place && css[place.side])}
           style={{ left: place?.left, top: place?.top }}
-          role="dialog"
-          aria-label="Действия с сообщением"
-          tabIndex={-1}
+          label="Действия с сообщением"
+          level={LEVELS.menu}
+          onClose={tools.closeMenu}
         >
           {hasServerId(message) && !screen.flags().isBot && (
             <div className={css.reactions}>
@@ -125,7 +121,7 @@ function OpenMenu({ target }: { target: MenuTarget }) {
               )
             })}
           </div>
-        </div>
+        </Modal>
       </div>
     </Layer>
   )

@@ -5,7 +5,7 @@ import { tellFailure } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Avatar, Empty, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, Empty, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
 import { shownName } from "@/core/ui/person.ts"
 import type { ToolsState } from "../../model/message-tools.ts"
 import { useChat, useOpenScreen } from "../../model/open-screen.ts"
@@ -60,7 +60,7 @@ function Reactors({ message, onFail }: { message: ChatMessage; onFail: () => voi
     onFail()
   }, [error])
 
-  if (!data) return <div className={css.wait}>{!error && <Spinner />}</div>
+  if (!data) return <Waiting />
   if (data.users.length === 0) return <Empty icon="smile" title="Реакций нет" />
   return (
     <div className="list">

@@ -4,7 +4,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
-import { Icon, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Icon, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
 import { stickerStore, useStickerPacks } from "../sticker-store.ts"
 import { stickerImageUrl } from "../sticker-text.ts"
 import { MAX_PACK_NAME, stickerCount } from "./pack-text.ts"
@@ -39,12 +39,8 @@ export function MyStickerPacksSheet({ onClose, onOpen }: Props) {
           )}
           <NewPack onCreated={onOpen} />
         </>
-      ) : error ? (
-        <LoadError error={error} onRetry={() => void reload()} />
       ) : (
-        <div className={css.waiting}>
-          <Spinner size={26} />
-        </div>
+        <Waiting error={error} onRetry={reload} />
       )}
     </Sheet>
   )

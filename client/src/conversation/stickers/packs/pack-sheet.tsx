@@ -1,15 +1,17 @@
 import type { StickerPack, StickerPackReply } from "@contract/stickers.ts"
-import { type ChangeEvent, type FormEvent, useEffect, useState } from "react"
+import { type FormEvent, useEffect, useState } from "react"
 import { blurErrorText, canSegment } from "@/calls/shared/segmenter.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import type { PackTarget } from "@/core/base/window-events.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useObjectUrl } from "@/core/hooks/use-object-url.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { getShareBase } from "@/core/net/mirrors.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
-import { askConfirm, Field, Icon, IconBtn, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { askConfirm, Field, Icon, IconBtn, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
+import { onFiles } from "@/core/ui/on-files.ts"
 import { stickerStore } from "../sticker-store.ts"
 import { stickerImageUrl } from "../sticker-text.ts"
 import { normalizeSticker } from "./normalize-sticker.ts"
@@ -44,13 +46,7 @@ export function StickerPackSheet({ target, onClose }: Props) {
   }, [error, toast, onClose])
   return (
     <Sheet open onClose={onClose} title={pack?.name ?? "Набор стикеров"} tall={pack?.mine}>
-      {pack ? (
-        <Pack pack={pack} onChange={setData} onClose={onClose} />
-      ) : (
-        <div className={css.waiting}>
-          <Spinner size={26} />
-        </div>
-      )}
+      {pack ? <Pack pack={pack} onChange={setData} onClose={onClose} /> : <Waiting />}
     </Sheet>
   )
 }
@@ -192,7 +188,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
             title="Вырезать человека из фото"
             busy={running === "cut"}
             disabled={busy}
-            onPick={([photo]) => photo && void start("cut", () => cutOut(photo))}
+            onPick={([photo]) => void start("cut", () => cutOut(photo))}
           />
         )}
       </div>
@@ -243,16 +239,10 @@ interface PickProps {
   multiple?: boolean
   busy: boolean
   disabled: boolean
-  onPick: (files: File[]) => void
+  onPick: (files: [File, ...File[]]) => void
 }
 
 function PickCell({ icon, label, title = label, multiple, busy, disabled, onPick }: PickProps) {
-  const onChange = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    const files = [...(target.files ?? [])]
-    // The same file can be chosen again.
-    target.value = ""
-    if (files.length > 0) onPick(files)
-  }
   return (
     <label className={css.pick} title={title}>
       <input
@@ -261,7 +251,7 @@ function PickCell({ icon, label, title = label, multiple, busy, disabled, onPick
         aria-label={label}
         multiple={multiple}
         disabled={disabled}
-        onChange={onChange}
+        onChange={onFiles(onPick)}
       />
       {busy ? <Spinner size={22} /> : <Icon name={icon} size={22} />}
       {label}
@@ -276,12 +266,7 @@ interface PreviewProps {
 }
 
 function PersonPreview({ picture, onClose, onAdd }: PreviewProps) {
-  const [url, setUrl] = useState<string>()
-  useEffect(() => {
-    const made = URL.createObjectURL(picture)
-    setUrl(made)
-    return () => URL.revokeObjectURL(made)
-  }, [picture])
+  const url = useObjectUrl(picture)
   return (
     <Sheet open onClose={onClose} title="Стикер из фото">
       <img className={css.person} src={url} alt="Вырезанный стикер" />

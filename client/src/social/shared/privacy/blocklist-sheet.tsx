@@ -3,7 +3,7 @@ import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import type { Load } from "@/core/hooks/use-load.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Avatar, LoadError, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { Avatar, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
 import css from "./privacy.module.css"
 
 interface Props {
@@ -14,7 +14,7 @@ interface Props {
 export function BlocklistSheet({ blocks: { data, error, reload }, onClose }: Props) {
   return (
     <Sheet open tall title="Чёрный список" onClose={onClose}>
-      {!data && (error ? <LoadError error={error} onRetry={() => void reload()} /> : <Spinner />)}
+      {!data && <Waiting error={error} onRetry={reload} />}
       {data && data.length > 0 && (
         <div className="list">
           {data.map((user) => (

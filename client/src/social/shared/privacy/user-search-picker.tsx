@@ -4,7 +4,7 @@ import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { sleep } from "@/core/base/async.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { Avatar, LoadError, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, LoadError, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
 import css from "./privacy.module.css"
 
 interface Props {
@@ -43,7 +43,7 @@ export function UserSearchPicker({ title, onPick, onClose }: Props) {
       {tooShort ? (
         <p className={css.hint}>Введите хотя бы две буквы</p>
       ) : loading ? (
-        <Spinner />
+        <Waiting />
       ) : error ? (
         <LoadError error={error} onRetry={() => void reload()} />
       ) : (
