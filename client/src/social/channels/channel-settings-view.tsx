@@ -5,8 +5,8 @@ import { REVIEW_MODE, SITE_ORIGIN } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
-import { Avatar, Field, Icon, Row, Toggle, useToast } from "@/core/ui/kit.ts"
-import { PhotoPicker } from "../photo-picker.tsx"
+import { Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
+import { ChatPhoto, type PhotoChange } from "../chat-photo.tsx"
 import { useCategories } from "./categories.ts"
 import { REVIEW_NOTE } from "./channel-create-form.tsx"
 import { CategoryField, UsernameField } from "./channel-fields.tsx"
@@ -27,16 +27,15 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
   const replace = useReplaceChat()
   const isMounted = useMounted()
   const [form, setForm] = useState(() => formOf(chat))
-  const [photo, setPhoto] = useState<File | null>(null)
-  const [noPhoto, setNoPhoto] = useState(false)
+  const [photo, setPhoto] = useState<PhotoChange>(null)
   const change = (patch: Partial<ChannelForm>) => setForm((old) => ({ ...old, ...patch }))
   const path = `/api/channels/${chat.id}`
 
   const [save, saving] = useAction(async () => {
     const formData = new FormData()
     for (const [name, value] of changesOf(chat, form, isOwner)) formData.set(name, value)
-    if (photo) formData.set("avatar", photo)
-    else if (noPhoto) formData.set("remove_avatar", "true")
+    if (photo === "remove") formData.set("remove_avatar", "true")
+    else if (photo) formData.set("avatar", photo)
     const reply = await api<ChatReply>(path, { method: "PATCH", formData })
     replace(reply.chat)
     toast("Сохранено", "success")
@@ -47,7 +46,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
     replace(reply.chat)
     toast("Новая ссылка создана — старая больше не работает", "success")
     // With something changed here, closing would lose it.
-    const isUntouched = !photo && !noPhoto && JSON.stringify(form) === JSON.stringify(formOf(chat))
+    const isUntouched = !photo && JSON.stringify(form) === JSON.stringify(formOf(chat))
     if (isUntouched && isMounted()) onDone()
   })
 
@@ -69,28 +68,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
         void save()
       }}
     >
-      <div className={css.photo}>
-        <PhotoPicker
-          title="Фото канала"
-          photo={photo}
-          onPick={(next) => {
-            setPhoto(next)
-            setNoPhoto(false)
-          }}
-          caption={
-            <>
-              <Icon name="camera" size={17} /> {chat.avatar || photo ? "Сменить фото" : "Добавить фото"}
-            </>
-          }
-        >
-          <Avatar user={{ display_name: chat.name, avatar: noPhoto ? null : chat.avatar }} size={64} />
-        </PhotoPicker>
-        {chat.avatar && !photo && (
-          <button type="button" onClick={() => setNoPhoto(!noPhoto)}>
-            {noPhoto ? "Не удалять фото" : "Удалить фото"}
-          </button>
-        )}
-      </div>
+      <ChatPhoto chat={chat} title="Фото канала" change={photo} onChange={setPhoto} />
       <Field label="Название">
         <input
           className="input"

@@ -2,32 +2,30 @@ import type { Chat } from "@contract/chat.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
-import { Avatar, Field, Icon, Sheet, useToast } from "@/core/ui/kit.ts"
-import { PhotoPicker } from "../photo-picker.tsx"
+import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
+import { ChatPhoto, type PhotoChange } from "../chat-photo.tsx"
 import { useChangeGroup } from "./change-group.ts"
 import css from "./info.module.css"
 
 export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () => void }) {
   const [name, setName] = useState(chat.name)
   const [about, setAbout] = useState(chat.about ?? "")
-  const [photo, setPhoto] = useState<File | null>(null)
-  const [noPhoto, setNoPhoto] = useState(false)
+  const [photo, setPhoto] = useState<PhotoChange>(null)
   const toast = useToast()
   const change = useChangeGroup(chat)
   const isMounted = useMounted()
   const [save, saving] = useAction(async () => {
     const text = { name: name.trim(), about: about.trim() }
     if (!text.name) throw new Error("Введите название")
-    const formData = new FormData()
-    for (const [key, value] of Object.entries(text)) formData.set(key, value)
-    if (photo) formData.set("avatar", photo)
-    const body = { ...text, ...(noPhoto && { remove_avatar: true }) }
-    await change("", { method: "PATCH", ...(photo ? { formData } : { body }) })
+    if (photo && photo !== "remove") {
+      const formData = new FormData()
+      for (const [key, value] of Object.entries({ ...text, avatar: photo })) formData.set(key, value)
+      await change("", { method: "PATCH", formData })
+    } else await change("", { method: "PATCH", body: { ...text, ...(photo && { remove_avatar: true }) } })
     toast("Сохранено", "success")
     // Opened again meanwhile, it may hold something new.
     if (isMounted()) onClose()
   })
-  const hasPhoto = Boolean(chat.avatar)
   return (
     <Sheet open title="Название и фото" onClose={onClose}>
       <form
@@ -39,29 +37,12 @@ export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () =
           void save()
         }}
       >
-        <div className={css.photo}>
-          <PhotoPicker
-            title="Сменить фото"
-            photo={photo}
-            onPick={(picked) => {
-              setPhoto(picked)
-              setNoPhoto(false)
-            }}
-            size={88}
-            caption={
-              <>
-                <Icon name="camera" size={17} /> {hasPhoto || photo ? "Сменить фото" : "Добавить фото"}
-              </>
-            }
-          >
-            <Avatar user={{ display_name: name || chat.name, avatar: noPhoto ? null : chat.avatar }} size={88} />
-          </PhotoPicker>
-          {hasPhoto && !photo && (
-            <button type="button" onClick={() => setNoPhoto(!noPhoto)}>
-              {noPhoto ? "Не удалять фото" : "Удалить фото"}
-            </button>
-          )}
-        </div>
+        <ChatPhoto
+          chat={{ ...chat, name: name || chat.name }}
+          title="Сменить фото"
+          change={photo}
+          onChange={setPhoto}
+        />
         <Field label="Название">
           <input className="input" maxLength={64} value={name} onChange={({ target }) => setName(target.value)} />
         </Field>
