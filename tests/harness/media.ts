@@ -1,4 +1,5 @@
 import type { ChatMessage, MediaPayload } from "@/conversation/shared/message.ts"
+import { chatMessage } from "./chat-message.ts"
 
 // Files as people send them, made in the browser.
 
@@ -36,17 +37,8 @@ export function makeVoice(seconds: number): Blob {
 }
 
 export const mediaMessage = (id: number, payload: Partial<MediaPayload>, more: Partial<ChatMessage> = {}) =>
-  ({
+  chatMessage({
     id,
-    chat_id: 7,
-    sender_id: 2,
-    sender: { id: 2, username: "anna", display_name: "Анна" },
-    type: "e2e",
-    content: "",
-    meta: {},
-    created_at: "2025-01-01 10:00:00",
-    reads: [],
-    reactions: [],
-    payload: { t: "image", name: "", mime: "", text: "", ...payload },
+    payload: { t: "image", name: "", mime: "", text: "", ...payload } as MediaPayload,
     ...more,
   }) as ChatMessage & { payload: MediaPayload }

@@ -4,24 +4,12 @@ import { render } from "vitest-browser-react"
 import { sleep } from "@/core/base/async.ts"
 import "@/core/ui/kit.ts"
 import { fingers } from "../../../../tests/fakes/fingers.ts"
+import { chatMessage } from "../../../../tests/harness/chat-message.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { MessageRow, type MessageRowProps } from "./message-row.tsx"
 
-const anna = { id: 2, username: "anna", display_name: "Анна" }
-const message = (more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id: 50,
-  chat_id: 7,
-  sender_id: 2,
-  sender: anna,
-  type: "e2e",
-  content: "",
-  meta: {},
-  created_at: "2025-01-01 10:00:00",
-  reads: [],
-  reactions: [],
-  payload: { t: "text", text: "Привет, это длинное сообщение https://a.ru" },
-  ...more,
-})
+const message = (more: Partial<ChatMessage> = {}) =>
+  chatMessage({ payload: { t: "text", text: "Привет, это длинное сообщение https://a.ru" }, ...more })
 
 const actions = {
   onLongPress: vi.fn(),

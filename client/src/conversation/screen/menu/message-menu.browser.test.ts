@@ -2,6 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import { expect, test, vi } from "vitest"
 import { createStore } from "zustand/vanilla"
 import { formatTime } from "@/core/base/dates.ts"
+import { chatMessage as message } from "../../../../../tests/harness/chat-message.ts"
 import { chatFlags } from "../../model/chat-flags.ts"
 import { createMessageTools } from "../../model/message-tools.ts"
 import type { OpenScreen, RowMarks } from "../../model/open-screen.ts"
@@ -11,20 +12,6 @@ import { placeMenu } from "./menu-place.ts"
 
 const MY_ID = 1
 const person = (id: number) => ({ id, username: `u${id}`, display_name: `Ю${id}` })
-const message = (more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id: 50,
-  chat_id: 7,
-  sender_id: 2,
-  sender: person(2),
-  type: "e2e",
-  content: "",
-  meta: {},
-  created_at: "2025-01-01 10:00:00",
-  reads: [],
-  reactions: [],
-  payload: { t: "text", text: "Привет" },
-  ...more,
-})
 const photo = (text = ""): MessagePayload => ({ t: "image", name: "a.jpg", mime: "image/jpeg", text })
 const mine = { sender_id: MY_ID, sender: person(MY_ID) }
 
