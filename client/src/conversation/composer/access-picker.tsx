@@ -33,7 +33,7 @@ export function AccessPicker() {
     else toast("Цена — от 0,1 до 5 000 USDT VLM", "error")
   }
   return (
-    <fieldset className={css.picker} aria-label="Кто увидит пост">
+    <fieldset className={`chips ${css.picker}`} aria-label="Кто увидит пост">
       <span>Пост:</span>
       <button type="button" aria-pressed={!access} onClick={() => choose(null)}>
         {closed ? "Подписчикам" : "Всем"}

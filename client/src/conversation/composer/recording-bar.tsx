@@ -59,7 +59,7 @@ export function VoiceMasks() {
   const { mask, isShown } = useRecorder(({ mask, recording, round }) => ({ mask, isShown: recording && !round }))
   if (!isShown || !canMaskVoice()) return null
   return (
-    <fieldset className={css.masks} aria-label="Голос">
+    <fieldset className={`chips ${css.masks}`} aria-label="Голос">
       {MASKS.map(({ id, label }) => (
         <button key={label} type="button" aria-pressed={id === mask} onClick={() => void recorder.chooseVoiceMask(id)}>
           {label}

@@ -45,7 +45,7 @@ interface ChipsProps<K extends string> {
 
 function Chips<K extends string>({ label, choices, value, onChange }: ChipsProps<K>) {
   return (
-    <fieldset className={css.chips} aria-label={label}>
+    <fieldset className={`chips ${css.chips}`} aria-label={label}>
       {choices.map((choice) => (
         <button key={choice.id} type="button" aria-pressed={choice.id === value} onClick={() => onChange(choice.id)}>
           {choice.label}
@@ -59,7 +59,7 @@ function CropOptions({ editor }: Props) {
   const ratio = useStore(editor, (state) => state.ratio)
   return (
     <>
-      <div className={css.chips}>
+      <div className={`chips ${css.chips}`}>
         <button type="button" onClick={editor.rotate}>
           <Icon name="rotate" size={18} />
           Повернуть

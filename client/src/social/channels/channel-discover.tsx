@@ -22,7 +22,7 @@ export function ChannelDiscover({ onOpenChat }: { onOpenChat: (chat: Chat) => vo
   const found = data?.category === category ? data.chats : undefined
   return (
     <>
-      <div ref={wheelSideways} className={css.chips}>
+      <div ref={wheelSideways} className={`chips ${css.categories}`}>
         {[["", "Все"], ...(data?.categories ?? [])].map(([key = "", label]) => (
           <button key={key} type="button" aria-pressed={key === category} onClick={() => setCategory(key)}>
             {label}
