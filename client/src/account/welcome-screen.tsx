@@ -170,10 +170,10 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
         </ul>
 
         {onAndroid && apk !== false && (
-          <p className={css.note}>После скачивания откройте файл и разрешите установку — один раз.</p>
+          <p className="hint">После скачивания откройте файл и разрешите установку — один раз.</p>
         )}
         {onIphone && IOS_STORE_URL && (
-          <p className={css.note}>Откроется App Store — нажмите «Загрузить». Обновления приходят оттуда же.</p>
+          <p className="hint">Откроется App Store — нажмите «Загрузить». Обновления приходят оттуда же.</p>
         )}
       </main>
     </div>

@@ -1,7 +1,6 @@
 import { useEffect } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { Screen } from "@/core/ui/kit.ts"
-import css from "./archive-screen.module.css"
 import { ChatList } from "./chat-list.tsx"
 import type { ChatRowActions } from "./chat-row.tsx"
 import { ChatSearch } from "./chat-search.tsx"
@@ -26,7 +25,7 @@ export function ArchiveScreen({ activeId, actions, onBack }: Props) {
     <Screen title="Архив" onBack={onBack}>
       <OfflineBar />
       <ChatSearch activeId={activeId} actions={actions}>
-        <p className={css.note}>
+        <p className="hint">
           Чаты с включёнными уведомлениями вернутся в общий список, когда в них придёт новое сообщение. Зажмите чат,
           чтобы вернуть его вручную.
         </p>

@@ -15,7 +15,7 @@ export function MyContactSheet({ onClose }: { onClose: () => void }) {
       {username ? (
         <ContactCard />
       ) : (
-        <p className={css.note}>Сначала задайте @имя в настройках — по нему вас найдут и откроют ссылку.</p>
+        <p className="hint">Сначала задайте @имя в настройках — по нему вас найдут и откроют ссылку.</p>
       )}
     </Sheet>
   )
@@ -61,7 +61,7 @@ function ContactCard() {
         <h3 className={css.name}>{user.display_name}</h3>
         <span className={css.handle}>@{user.username}</span>
         <QrOfLink link={invitation.link} />
-        <span className={css.hint}>Рядом? Пусть наведёт камеру телефона на код.</span>
+        <span className="hint">Рядом? Пусть наведёт камеру телефона на код.</span>
         <button type="button" className={css.link} onClick={copyLink}>
           {invitation.link}
         </button>
@@ -82,7 +82,7 @@ function ContactCard() {
           Копировать
         </button>
       </div>
-      <p className={css.note}>
+      <p className="hint">
         По ссылке откроется чат с вами. У кого ещё нет {APP_NAME}, сначала увидит страницу, где можно скачать приложение
         или открыть его в браузере — и подсказку, как вас найти.
       </p>

@@ -94,12 +94,12 @@ export function QrApproveSheet({ initial, onClose }: Props) {
               <b className={css.device}>
                 <Icon name="monitor" size={14} /> {request.device}
               </b>
-              <span className={css.muted}>запрос {formatTime(request.created_at)}</span>
+              <span className="hint">запрос {formatTime(request.created_at)}</span>
             </div>
             <p className={css.digits}>
               Цифры проверки <b>{checkDigits(request.pub)}</b>
             </p>
-            <p className={css.muted}>
+            <p className="hint">
               Подтверждайте, только если вы сами сейчас входите на этом компьютере и на его экране те же цифры.
               Компьютер получит доступ ко всей переписке.
             </p>
@@ -119,7 +119,7 @@ export function QrApproveSheet({ initial, onClose }: Props) {
               if (QR_CODE_RE.test(code)) setAsked({ code, pub: asked?.code === code ? asked.pub : undefined })
             }}
           >
-            <p className={css.muted}>
+            <p className="hint">
               На компьютере откройте вход и выберите «По QR-коду». Если камера не включилась — введите код под QR-кодом.
             </p>
             <Field label="Код с экрана компьютера">

@@ -40,7 +40,7 @@ export function QrLoginPanel({ onAuth }: Props) {
           </OfferView>
         )
       )}
-      <p className={css.note}>
+      <p className="hint">
         Ключ шифрования передаётся с телефона зашифрованным только для этого компьютера. Пароль вводить не нужно.
       </p>
     </div>

@@ -6,7 +6,6 @@ import { useApp } from "@/core/session/use-app.ts"
 import { Chevron, Field, Row, useToast } from "@/core/ui/kit.ts"
 import { PasswordChangeSheet, UsernameSheet } from "@/screens.ts"
 import { EditSheet } from "./edit-sheet.tsx"
-import css from "./settings.module.css"
 
 /** What the account is entered and found by. */
 export function CredentialsSection() {
@@ -77,7 +76,7 @@ function LoginSheet({ username, onClose, onSaved }: LoginSheetProps) {
       onSave={save}
       onClose={onClose}
     >
-      <p className={css.note}>
+      <p className="hint">
         Логин нужен только чтобы войти, и его никто не видит. Публичное @имя (<b>@{username}</b>) остаётся прежним — по
         нему вас находят друзья. Логин должен отличаться от @имени.
       </p>

@@ -4,7 +4,6 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { getBase } from "@/core/net/mirrors.ts"
 import { Icon, Row } from "@/core/ui/kit.ts"
-import css from "./settings.module.css"
 
 const APPS = [
   {
@@ -42,7 +41,7 @@ export function DisguisedApps() {
           />
         ))}
       </div>
-      <p className={css.help}>
+      <p className="hint">
         Установка «Калькулятора» или «Заметок» заменяет текущее приложение Vellomirk (тот же пакет, те же ключи и
         аккаунт). На телефоне остаётся одно приложение — с новой иконкой. Чтобы вернуть обычный вид, скачайте обычный
         APK — он так же встанет поверх.

@@ -6,7 +6,6 @@ import { MIN_PASSWORD_LENGTH } from "../entry/register-rules.ts"
 import { PasswordStrengthMeter } from "../password-strength-meter.tsx"
 import { changePassword } from "./change-password.ts"
 import edit from "./edit-sheet.module.css"
-import css from "./settings.module.css"
 
 interface Passwords {
   current: string
@@ -58,7 +57,7 @@ export function PasswordChangeSheet({ onClose }: { onClose: () => void }) {
           if (!problem) void change()
         }}
       >
-        <p className={css.note}>
+        <p className="hint">
           Пароль никуда не отправляется: новым паролем на этом устройстве перешифровывается резервная копия ключа
           шифрования и фраза внешнего кошелька. Переписка остаётся на месте.
         </p>
@@ -96,7 +95,7 @@ export function PasswordChangeSheet({ onClose }: { onClose: () => void }) {
         <button type="submit" className="btn primary block" disabled={busy || problem !== ""}>
           {busy ? stage || "…" : !isEmpty && problem ? problem : "Сменить пароль"}
         </button>
-        <p className={css.note}>Забытый пароль восстановить нельзя: ключ шифрования хранится только под ним.</p>
+        <p className="hint">Забытый пароль восстановить нельзя: ключ шифрования хранится только под ним.</p>
       </form>
     </Sheet>
   )

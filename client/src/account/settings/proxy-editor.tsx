@@ -67,7 +67,7 @@ export function ProxyEditor({ current, onSaved, onClose }: Props) {
           if (!blocked) void run("save")
         }}
       >
-        <p className={css.note}>
+        <p className="hint">
           Сообщения, файлы и соединение звонков пойдут через этот прокси{isDesktop && ", обновления тоже"}. Сохраняется,
           только если сервер Vellomirk через него отвечает. Прокси с логином и паролем пока не поддерживается.
         </p>

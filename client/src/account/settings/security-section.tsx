@@ -82,7 +82,7 @@ export function SecuritySection({ lock, premium }: Props) {
         )}
       </div>
       {!isDesktop && premium.offered && (
-        <p className={css.help}>
+        <p className="hint">
           Маскировка: калькулятор работает как обычный калькулятор; чтобы открыть мессенджер — наберите PIN и нажмите
           «=». В заметках — введите PIN в поиск и нажмите Enter. Тревожный PIN работает и там.
         </p>

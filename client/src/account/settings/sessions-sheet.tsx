@@ -94,7 +94,7 @@ function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: Re
       )}
       <h3 className="section-h">Активные сеансы{n > 0 && ` · ${n}`}</h3>
       {n === 0 && (
-        <p className={css.help}>
+        <p className="hint">
           Других устройств нет. При входе с нового устройства сюда придёт уведомление — вы сможете завершить чужой сеанс
           одним нажатием.
         </p>
@@ -106,7 +106,7 @@ function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: Re
           ))}
         </div>
       )}
-      <p className={css.help}>
+      <p className="hint">
         Завершённый сеанс теряет доступ мгновенно: устройство разлогинится, а ключи шифрования на нём станут бесполезны
         без пароля.
       </p>

@@ -89,9 +89,9 @@ function EncryptionCard() {
     <>
       <h2 className="section-h">Шифрование</h2>
       <div className="card">
-        <span className={css.note}>Отпечаток вашего ключа устройства</span>
+        <span className="hint">Отпечаток вашего ключа устройства</span>
         <output className={css.fingerprint}>{key && safetyNumber(key)}</output>
-        <p className={css.note}>
+        <p className="hint">
           Приватный ключ хранится на устройстве. На сервере — только копия, зашифрованная вашим паролем; при смене
           пароля она перешифровывается новым. Если пароль забыт, историю восстановить невозможно.
         </p>

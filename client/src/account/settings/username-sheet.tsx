@@ -8,7 +8,6 @@ import { useApp } from "@/core/session/use-app.ts"
 import { Field, useToast } from "@/core/ui/kit.ts"
 import { cleanUsername, USERNAME_RE } from "../entry/register-rules.ts"
 import { EditSheet } from "./edit-sheet.tsx"
-import css from "./settings.module.css"
 
 export function UsernameSheet({ onClose }: { onClose: () => void }) {
   const { current, setUser } = useApp(({ user, setUser }) => ({ current: user.username, setUser }))
@@ -32,7 +31,7 @@ export function UsernameSheet({ onClose }: { onClose: () => void }) {
       onSave={save}
       onClose={onClose}
     >
-      <p className={css.note}>
+      <p className="hint">
         По @имени вас находят и пишут вам. Старое имя останется за вами: ссылки и упоминания с ним будут вести на новое,
         занять его никто не сможет. Менять можно раз в {info?.every_days ?? 14} дней.
       </p>

@@ -110,9 +110,7 @@ export function LocationSheet({ onSend, onSendLive, onClose }: Props) {
         {onSendLive && position && (
           <section className="card">
             <b>Транслировать геопозицию</b>
-            <p className={css.note}>
-              Собеседники видят, где вы, пока открыто приложение. Остановить можно в любой момент.
-            </p>
+            <p className="hint">Собеседники видят, где вы, пока открыто приложение. Остановить можно в любой момент.</p>
             <div className={css.times}>
               {LIVE_LOCATION_DURATIONS.map(([minutes, name]) => (
                 <button
@@ -128,7 +126,7 @@ export function LocationSheet({ onSend, onSendLive, onClose }: Props) {
             </div>
           </section>
         )}
-        <p className={css.note}>Координаты шифруются вместе с сообщением — сервер их не видит.</p>
+        <p className="hint">Координаты шифруются вместе с сообщением — сервер их не видит.</p>
       </div>
     </Sheet>
   )

@@ -95,7 +95,7 @@ function Times({
           {busy ? <Spinner size={18} /> : fits ? `${action} ${sendTimeLabel(date)}` : "Выберите время позже текущего"}
         </button>
       </div>
-      <p className={css.note}>{note}</p>
+      <p className="hint">{note}</p>
     </form>
   )
 }

@@ -74,13 +74,13 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
         void create()
       }}
     >
-      <p className={css.note}>
+      <p className="hint">
         Канал — это лента постов для подписчиков, как в Telegram. Пишут только администраторы, у каждого поста видно
         число просмотров. Можно проводить опросы и трансляции.
       </p>
       <div className={css.photo}>
         <PhotoPicker title="Фото канала" photo={photo} onPick={setPhoto} />
-        <span className={css.note}>{photo ? "Сменить фото" : "Фото канала — по желанию"}</span>
+        <span className="hint">{photo ? "Сменить фото" : "Фото канала — по желанию"}</span>
       </div>
       <Field label="Название">
         <input

@@ -163,7 +163,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
               !hasPrice,
             )}
           </div>
-          <p className={css.note}>
+          <p className="hint">
             Продать отдельный пост или альбом можно при публикации: над полем ввода выберите «Платный» и цену.
           </p>
           <Field

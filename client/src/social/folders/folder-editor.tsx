@@ -66,7 +66,7 @@ export function FolderEditor({ folder, preset = [], onClose }: Props) {
           aria-label="Название папки"
         />
         <SearchField text={text} onChange={setText} placeholder="Поиск чата" />
-        <p className={css.hint}>Выбрано: {chosen.length}. Папка одинаковая на всех ваших устройствах.</p>
+        <p className="hint">Выбрано: {chosen.length}. Папка одинаковая на всех ваших устройствах.</p>
       </div>
       <div className="list">
         {chats

@@ -2,7 +2,6 @@ import type { ChatFolder } from "@contract/folders.ts"
 import { useState } from "react"
 import { Chevron, Row, Sheet } from "@/core/ui/kit.ts"
 import { useFolders } from "../shared/folders.ts"
-import css from "./folder-editor.module.css"
 import { FolderEditor } from "./folder-editor.tsx"
 import { MAX_FOLDERS } from "./folder-limits.ts"
 
@@ -40,7 +39,7 @@ export function FolderManager({ onClose }: { onClose: () => void }) {
         )}
       </div>
       {folders.length === 0 && (
-        <p className={css.hint}>Папки появятся вкладками над списком чатов, рядом с «Все», «Личные», «Группы».</p>
+        <p className="hint">Папки появятся вкладками над списком чатов, рядом с «Все», «Личные», «Группы».</p>
       )}
     </Sheet>
   )

@@ -13,7 +13,7 @@ export function ActionLogSheet({ chat: { id }, onClose }: { chat: Chat; onClose:
   }, id)
   return (
     <Sheet open tall title="Журнал действий" onClose={onClose}>
-      <p className={css.hint}>
+      <p className="hint">
         Что делали администраторы за 30 дней: кого удалили, чьё сообщение, что поменяли. Текста сообщений здесь нет — он
         зашифрован.
       </p>

@@ -45,7 +45,7 @@ export function InviteLinkSheet({ chat, onClose }: { chat: Chat; onClose: () => 
   }
   return (
     <Sheet open title="Ссылка-приглашение" onClose={onClose}>
-      <p className={css.hint}>
+      <p className="hint">
         Кто откроет ссылку, подаст заявку. Вы или другой администратор примете её — и ваше устройство передаст новичку
         ключ шифрования. Сам сервер никого в группу не впускает.
       </p>

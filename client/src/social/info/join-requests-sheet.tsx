@@ -27,7 +27,7 @@ export function JoinRequestsSheet({ chat, onClose }: { chat: Chat; onClose: () =
           ))}
         </div>
       )}
-      <p className={css.hint}>Приняв заявку, вы передадите человеку ключ шифрования: он увидит всю историю группы.</p>
+      <p className="hint">Приняв заявку, вы передадите человеку ключ шифрования: он увидит всю историю группы.</p>
     </Sheet>
   )
 }

@@ -19,7 +19,7 @@ export function MemberPermsSheet({ chat, onClose }: { chat: Chat; onClose: () =>
   })
   return (
     <Sheet open tall title="Права участников" onClose={onClose}>
-      <p className={css.hint}>Что могут обычные участники. Владелец и администраторы могут всё.</p>
+      <p className="hint">Что могут обычные участники. Владелец и администраторы могут всё.</p>
       <div className="list">
         {MEMBER_PERMS.map(({ id, label, hint }) => (
           <SwitchRow

@@ -12,7 +12,6 @@ import { rekeyGroup } from "@/core/vault/chat-keys.ts"
 import { CallHost } from "@/screens.ts"
 import profile from "../profile.module.css"
 import { useChangeGroup } from "./change-group.ts"
-import css from "./info.module.css"
 import { SwitchRow } from "./switch-row.tsx"
 
 interface Props {
@@ -160,7 +159,7 @@ function AdminRightsSheet({ chat, member, onClose }: Props) {
   }, [error, toast])
   return (
     <Sheet open title="Права администратора" onClose={onClose}>
-      <p className={css.hint}>
+      <p className="hint">
         {`Что может ${member.display_name}. Новый ключ группы после ухода участника его устройство делает всегда — это нужно для защиты переписки.`}
       </p>
       {data ? (

@@ -46,7 +46,7 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
         }}
       >
         {balance !== undefined && (
-          <span className={css.balance}>
+          <span className="hint">
             баланс: {fmtVlm(balance)} {COIN}
           </span>
         )}

@@ -107,7 +107,7 @@ export function ReportSheet({ target, onClose }: { target: ReportTarget; onClose
         >
           {busy ? <Spinner size={18} /> : "Отправить"}
         </button>
-        <p className={css.hint}>Жалобу разбирает модератор Vellomirk. Кто пожаловался, он не узнает.</p>
+        <p className="hint">Жалобу разбирает модератор Vellomirk. Кто пожаловался, он не узнает.</p>
       </div>
     </Sheet>
   )

@@ -3,7 +3,6 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { hideStoryAuthor, loadStories } from "./feed.ts"
-import css from "./stories.module.css"
 
 /** Whose stories the person doesn't see, with a way back. */
 export function HiddenStoriesSheet({ onClose }: { onClose: () => void }) {
@@ -17,7 +16,7 @@ export function HiddenStoriesSheet({ onClose }: { onClose: () => void }) {
   return (
     <Sheet open title="Скрытые истории" onClose={onClose}>
       {!data && <Waiting error={error} onRetry={reload} />}
-      {data?.length === 0 && <p className={css.nobody}>Вы ничьи истории не скрывали</p>}
+      {data?.length === 0 && <p className="hint">Вы ничьи истории не скрывали</p>}
       {data && data.length > 0 && (
         <div className="list">
           {data.map((user) => (

@@ -264,7 +264,7 @@ function AudienceButton({ audience }: { audience: ReturnType<typeof useAudience>
         {text}
       </button>
       <Sheet open={open} tall title="Кто увидит историю" className="over-viewer" onClose={() => setOpen(false)}>
-        <p className={css.nobody}>Только ваши контакты с этим приложением. Выбор запомнится для следующих историй.</p>
+        <p className="hint">Только ваши контакты с этим приложением. Выбор запомнится для следующих историй.</p>
         {!isKnown && <Waiting />}
         <div className="list">
           <Row title="Все контакты" right={<Toggle checked={everybody} onChange={toggleAll} />} />

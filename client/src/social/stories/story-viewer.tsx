@@ -449,7 +449,7 @@ function StoryViewsSheet({ story, onClose }: { story: Story; onClose: () => void
   return (
     <Sheet open title={title} className="over-viewer" onClose={onClose}>
       {!data && <Waiting error={error} onRetry={reload} />}
-      {data?.views.length === 0 && <p className={css.nobody}>Пока никто не посмотрел</p>}
+      {data?.views.length === 0 && <p className="hint">Пока никто не посмотрел</p>}
       {data && data.views.length > 0 && (
         <div className="list">
           {data.views.map(({ user, viewed_at, reaction }) => (

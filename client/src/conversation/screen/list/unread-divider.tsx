@@ -68,7 +68,7 @@ function SummarySheet({ items, unread, onClose }: SheetProps) {
       {summary ? (
         <>
           <p className={css.summary}>{summary}</p>
-          <p className={css.note}>
+          <p className="hint">
             Пересказ сделала программа на сервере Vellomirk — она может ошибаться. Важное проверяйте в самих сообщениях.
           </p>
         </>

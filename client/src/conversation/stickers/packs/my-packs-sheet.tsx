@@ -33,9 +33,7 @@ export function MyStickerPacksSheet({ onClose, onOpen }: Props) {
               ))}
             </div>
           ) : (
-            <p className={css.note}>
-              Наборов пока нет. Создайте свой или добавьте чужой — нажмите на его стикер в чате
-            </p>
+            <p className="hint">Наборов пока нет. Создайте свой или добавьте чужой — нажмите на его стикер в чате</p>
           )}
           <NewPack onCreated={onOpen} />
         </>

@@ -151,7 +151,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
 
   return (
     <>
-      <p className={css.about}>
+      <p className="hint">
         {stickerCount(pack)}
         {!mine && owner && ` · автор ${owner}`}
       </p>
@@ -193,7 +193,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
         )}
       </div>
       {mine && (
-        <p className={css.note}>
+        <p className="hint">
           Картинки уменьшаются до 512×512. Лучше всего — PNG с прозрачным фоном. «Из фото» вырезает человека с
           фотографии — фон убирается на телефоне; животных и предметы оно не находит.
         </p>

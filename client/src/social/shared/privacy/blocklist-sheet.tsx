@@ -4,7 +4,6 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import type { Load } from "@/core/hooks/use-load.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
-import css from "./privacy.module.css"
 
 interface Props {
   blocks: Load<User[]>
@@ -22,10 +21,8 @@ export function BlocklistSheet({ blocks: { data, error, reload }, onClose }: Pro
           ))}
         </div>
       )}
-      {data?.length === 0 && (
-        <p className={css.hint}>Здесь пусто. Заблокировать можно в чате: меню ⋮ → «Заблокировать».</p>
-      )}
-      <p className={css.hint}>
+      {data?.length === 0 && <p className="hint">Здесь пусто. Заблокировать можно в чате: меню ⋮ → «Заблокировать».</p>}
+      <p className="hint">
         Заблокированные не могут писать, звонить и создавать с вами чаты. Они об этом не узнают — сообщения просто не
         доходят.
       </p>

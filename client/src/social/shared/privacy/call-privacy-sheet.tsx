@@ -66,7 +66,7 @@ export function CallPrivacySheet({ privacy, onChange, onClose }: Props) {
           </div>
         </Row>
       </div>
-      <p className={css.hint}>
+      <p className="hint">
         Контакты — те, кого вы сами добавили: карточка собеседника → «В контакты». Звонки всегда идут через сервер
         Vellomirk — ваш IP-адрес собеседнику не виден.
       </p>
@@ -100,7 +100,7 @@ export function CallPrivacySheet({ privacy, onChange, onClose }: Props) {
           </Fragment>
         )
       })}
-      <p className={css.hint}>
+      <p className="hint">
         Кому нельзя, тот увидит, что вы не принимаете звонки, и сможет отправить запрос — вы разрешите или отклоните его
         прямо в чате. Звонок до вас при этом не доходит. Чёрный список сильнее этих настроек.
       </p>

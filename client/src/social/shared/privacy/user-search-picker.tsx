@@ -41,13 +41,13 @@ export function UserSearchPicker({ title, onPick, onClose }: Props) {
         onChange={({ target }) => setText(target.value)}
       />
       {tooShort ? (
-        <p className={css.hint}>Введите хотя бы две буквы</p>
+        <p className="hint">Введите хотя бы две буквы</p>
       ) : loading ? (
         <Waiting />
       ) : error ? (
         <LoadError error={error} onRetry={() => void reload()} />
       ) : (
-        found.length === 0 && <p className={css.hint}>Никого не нашли</p>
+        found.length === 0 && <p className="hint">Никого не нашли</p>
       )}
       {!loading && found.length > 0 && (
         <div className={`list ${css.found}`}>
