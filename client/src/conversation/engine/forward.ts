@@ -7,7 +7,8 @@ import { type ChatMessage, hasServerId, type MessagePayload } from "../shared/me
 import { isMediaMessage } from "../shared/payload.ts"
 import { plainRendering } from "../shared/plain-rendering.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
-import { type Conversation, createConversation } from "./conversation.ts"
+import type { Conversation } from "./conversation.ts"
+import { createConversation } from "./create-conversation.ts"
 import { isWaiting } from "./outbox.ts"
 
 /** Chats without a key have no outbox: forwarded again after a lost answer, a message must not come twice. */

@@ -3,7 +3,8 @@ import { useEffect, useState } from "react"
 import { useStore } from "zustand"
 import { useShallow } from "zustand/react/shallow"
 import { useAppStore } from "@/core/session/use-app.ts"
-import { type Conversation, type ConversationState, createConversation } from "./conversation.ts"
+import type { Conversation, ConversationState } from "./conversation.ts"
+import { createConversation } from "./create-conversation.ts"
 
 /**
  * The engine of the chat on the screen: one object for as long as the chat stays, with every action on it. It never

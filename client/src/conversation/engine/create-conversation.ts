@@ -1,0 +1,135 @@
+import { latest } from "@/core/base/async.ts"
+import { listen } from "@/core/base/window-events.ts"
+import { holdChatKey } from "./chat-key.ts"
+import type { Conversation, ConversationActions } from "./conversation.ts"
+import { removeExpired } from "./expiry.ts"
+import { createHistory } from "./history.ts"
+import { createHistoryCache } from "./history-cache.ts"
+import { followEvents } from "./live-events.ts"
+import { createMessageActions } from "./message-actions.ts"
+import { type OpenChatOptions, openChat } from "./open-chat.ts"
+import { MESSAGE_GONE } from "./outbox.ts"
+import { createPlainSending } from "./plain-sending.ts"
+import { createReadMarks } from "./read-marks.ts"
+import { createScheduled } from "./scheduled.ts"
+import { createSealedSend } from "./sealed-send.ts"
+import { createSending } from "./sending.ts"
+import { createUploads } from "./uploads.ts"
+
+export function createConversation(options: OpenChatOptions): Conversation {
+  const chat = openChat(options)
+  const { store } = chat
+  const keys = holdChatKey(chat)
+  const cache = createHistoryCache(chat)
+  const history = createHistory(chat, keys, cache)
+  const marks = createReadMarks(chat, () => sealed.getTopic())
+  const uploads = createUploads(chat)
+  const sealed = createSealedSend(chat, keys)
+  const sending = createSending(chat, sealed, uploads)
+  const later = createScheduled(chat, keys, sealed, uploads)
+  const plain = createPlainSending(chat, uploads)
+  const begin = latest()
+  let stops: (() => void)[] = []
+
+  const open = async () => {
+    const isWanted = begin()
+    store.setState({ loading: true })
+    const newest = history.catchUp()
+    void later.load()
+    await keys.open()
+    await history.showKept()
+    await sealed.restoreWaiting()
+    const loaded = await newest
+    if (!isWanted()) return
+    if (!loaded) history.markOffline()
+    store.setState({ loading: false })
+    marks.markSeen()
+    await sealed.restoreWaiting()
+  }
+
+  const actions: ConversationActions = {
+    async reload() {
+      if (store.getState().loading) return false
+      void later.load()
+      const loaded = await history.catchUp()
+      if (loaded) marks.markSeen()
+      else history.markOffline()
+      return loaded
+    },
+    reloadFromScratch: history.reloadFromScratch,
+    applyServerMessages: history.applyServerMessages,
+    loadMore: history.loadMore,
+    loadOlderUntil: history.loadOlderUntil,
+    jumpToDate: history.jumpToDate,
+    ...marks,
+    ...createMessageActions(chat, keys),
+    ...sending,
+    ...later.actions,
+    setTopic: sealed.setTopic,
+    removeLocal: sealed.removeLocal,
+    cancelUploads: uploads.cancelUploads,
+    sendBotFile: plain.sendBotFile,
+    async sendText(text, options = {}) {
+      if (!text.trim()) return
+      if (chat.isSealed) await sending.sendSealedText(text, options)
+      else await plain.sendPlainText(text.trim(), options)
+    },
+    async sendPoll({ q, options, multi, anon, quiz, access, sendId }) {
+      const settings = { n: options.length, multi, anon: anon !== false, ...(quiz != null && { quiz }) }
+      if (chat.record().type === "channel")
+        await plain.sendPlainPoll(q, { ...settings, q, options }, { access, sendId })
+      else await sending.sendCard({ t: "poll", q, options }, { poll: settings })
+    },
+  }
+
+  const start = () => {
+    if (stops.length) return
+    const onLook = () => marks.markSeen()
+    document.addEventListener("visibilitychange", onLook)
+    window.addEventListener("focus", onLook)
+    stops = [
+      begin.stop,
+      followEvents(chat, (row, message) => {
+        history.noteNew(row.id)
+        // The network is there, and what came before this message may be missing.
+        if (store.getState().loadError) void actions.reload()
+        if (message.payload.t === "error") void keys.follow(row)
+        if (row.sender_id !== chat.app().user.id) marks.markSeen()
+      }),
+      removeExpired(chat),
+      options.app.getState().on("scheduled:changed", ({ chat_id }) => void (chat_id === chat.id && later.load())),
+      store.subscribe((state, old) => {
+        // What came from the cache needs no writing.
+        if (state.messages !== old.messages && !state.loading) cache.save()
+      }),
+      options.app.subscribe((app, old) => {
+        if (app.chats !== old.chats) void keys.follow()
+      }),
+      // What came while there was no connection is known only to a page asked for after it.
+      listen("vm:socket-connect", () => void (store.getState().loading ? history.catchUp() : actions.reload())),
+      listen("vm:outbox-sent", ({ chat_id, client_id, message }) => {
+        if (chat_id === chat.id) chat.add({ ...message, meta: { ...message.meta, client_id } })
+      }),
+      listen("vm:outbox-refused", ({ chat_id, client_id, error, code }) => {
+        if (chat_id === chat.id) sealed.markRefused(client_id, error, code === MESSAGE_GONE)
+      }),
+      () => document.removeEventListener("visibilitychange", onLook),
+      () => window.removeEventListener("focus", onLook),
+      listen("vm:unlocked", onLook),
+      cache.write,
+    ]
+    void open()
+  }
+
+  return {
+    ...actions,
+    chatId: chat.id,
+    getState: store.getState,
+    getInitialState: store.getInitialState,
+    subscribe: store.subscribe,
+    start,
+    stop() {
+      for (const stop of stops.splice(0)) stop()
+    },
+  }
+}
