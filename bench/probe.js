@@ -1,6 +1,6 @@
 // Runs in every page before its own scripts.
 {
-  /** Looks in every frame before it is painted; answers the time at which the first one that fits was painted. */
+  /** Looks in every frame before it is painted; returns the time at which the first one that fits was painted. */
   const painted = (fits) =>
     new Promise((done) => {
       const { port1, port2 } = new MessageChannel()

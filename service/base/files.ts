@@ -13,7 +13,7 @@ export const fileUrl = (name: string) => `/uploads/${name}`
 
 export const filePath = (state: State, name: string) => join(state.files, name)
 
-/** Keeps the bytes and answers the file's name; `fileUrl` makes the path for the records. */
+/** Keeps the bytes and returns the file's name; `fileUrl` makes the path for the records. */
 export function keepFile(state: State, bytes: Uint8Array): string {
   const name = newName()
   writeFileSync(filePath(state, name), bytes)

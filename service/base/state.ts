@@ -26,7 +26,7 @@ export interface Table<Row extends { id: Id }> {
   values(): IterableIterator<Row>
   find(test: (row: Row) => boolean): Row | undefined
   filter(test: (row: Row) => boolean): Row[]
-  /** Answers the rows by a key of theirs, oldest first, without going through all of them. */
+  /** Returns the rows by a key of theirs, oldest first, without going through all of them. */
   index<Key>(keyOf: (row: Row) => Key): (key: Key) => Row[]
   readonly size: number
 }

@@ -21,7 +21,7 @@ export function RecoveryCodeNotice({ code, onDone, doneLabel = "Я сохран�
   }, [])
 
   return (
-    <section className={css.notice}>
+    <section className="card">
       <h2>
         <Icon name="lock" size={14} /> Сохраните код восстановления
       </h2>

@@ -13,7 +13,7 @@ interface Props {
 
 export function ApprovalBox({ pending, trust, onTrust, onUseCode, onCancel }: Props) {
   return (
-    <section className={css.approval} aria-live="polite">
+    <section className="card" aria-live="polite">
       <h2>
         <Icon name="lock" size={14} /> Подтвердите вход
       </h2>

@@ -2,12 +2,11 @@ import { APP_SCHEME } from "@/core/base/config.ts"
 import { checkDigits } from "@/core/base/crypto.ts"
 import { fmtLoginCode, type QrLogin } from "@/core/links/qr-login.ts"
 import { Icon } from "@/core/ui/kit.ts"
-import css from "./open-in-app-card.module.css"
 
 /** For a phone's browser that has opened a computer's QR code: the app is where the person is signed in. */
 export function OpenInAppCard({ code, pub }: QrLogin) {
   return (
-    <section className={`card ${css.card}`}>
+    <section className="card">
       <h2>
         <Icon name="monitor" size={14} /> Вход на компьютере
       </h2>

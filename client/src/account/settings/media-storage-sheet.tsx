@@ -133,7 +133,7 @@ function BackupCard({ stats, running, progress, onProgress, start }: BackupProps
   return (
     <>
       <h3 className="section-h">Резервная копия</h3>
-      <div className={`card ${css.backup}`}>
+      <div className="card">
         <p className="hint">
           Один зашифрованный файл со всеми медиа. Открыть его можно только в вашем аккаунте. Храните его на компьютере
           или в облаке; на новом телефоне войдите в аккаунт и нажмите «Восстановить».

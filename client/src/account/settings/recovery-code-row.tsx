@@ -58,7 +58,7 @@ export function RecoveryCodeRow({ code, onCode }: Props) {
     <>
       <h3 className="section-h">Код восстановления</h3>
       {code ? (
-        <div ref={reveal} className="card">
+        <div ref={reveal}>
           <RecoveryCodeNotice code={code} doneLabel="Готово" onDone={() => onCode(null)} />
         </div>
       ) : (

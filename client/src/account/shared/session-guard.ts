@@ -11,7 +11,7 @@ import { getLockConfig, type LockConfig } from "@/core/vault/lock.ts"
 const LOCK = "vm-account"
 const NOT_STORED = "Вход не сохранить: на устройстве нет места или браузер запрещает сайту хранить данные"
 
-/** Clears what the previous account left here; answers the lock settings that hold from now on. */
+/** Clears what the previous account left here; returns the lock settings that hold from now on. */
 export const wipeUnlessSignedIn = (): Promise<LockConfig> =>
   withLock(LOCK, () => (isSignedIn() ? getLockConfig() : wipeAccountData()))
 

@@ -2,7 +2,6 @@ import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Field, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
 import { sendTimeLabel, toLocalInputValue } from "../shared/send-time.ts"
-import css from "./send-later-sheet.module.css"
 
 const SCHEDULED_NOTE = "Сообщение ждёт на сервере в зашифрованном виде и уйдёт само, даже если телефон будет выключен."
 const MINUTE = 60_000
@@ -91,7 +90,7 @@ function Times({
             onChange={(event) => setValue(event.target.value)}
           />
         </Field>
-        <button type="submit" className={`btn primary block ${css.pick}`} disabled={!fits || busy}>
+        <button type="submit" className="btn primary block" disabled={!fits || busy}>
           {busy ? <Spinner size={18} /> : fits ? `${action} ${sendTimeLabel(date)}` : "Выберите время позже текущего"}
         </button>
       </div>

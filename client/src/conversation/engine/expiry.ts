@@ -5,7 +5,7 @@ const GRACE_MS = 250
 /** Timers that wait for longer fire at once. */
 const LONGEST_WAIT_MS = 2 ** 31 - 1
 
-/** Takes messages away when their time has come. Answers the function that ends it. */
+/** Takes messages away when their time has come. Returns the function that ends it. */
 export function removeExpired(chat: OpenChat): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
 

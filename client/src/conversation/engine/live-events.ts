@@ -8,7 +8,7 @@ import { showViews } from "./read-marks.ts"
 
 const withUser = (ids: number[] = [], userId: number) => (ids.includes(userId) ? ids : [...ids, userId])
 
-/** Keeps the list in line with what happens while the chat is open. Answers the function that ends it. */
+/** Keeps the list in line with what happens while the chat is open. Returns the function that ends it. */
 export function followEvents(chat: OpenChat, onNew: (row: Message, message: ChatMessage) => void): () => void {
   const stops: (() => void)[] = []
   const on = <K extends keyof SocketEvents>(event: K, handler: (payload: SocketEvents[K]) => void) => {

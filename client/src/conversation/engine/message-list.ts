@@ -7,7 +7,7 @@ import { mapMessage } from "../shared/decode.ts"
 import { type ChatMessage, hasServerId, messageKey, type ServerChatMessage } from "../shared/message.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
 
-// A list holds the server's messages by id, then what is still on its way. Its functions answer the same list, and the
+// A list holds the server's messages by id, then what is still on its way. Its functions return the same list, and the
 // same message objects, where nothing changed: whatever shows them isn't drawn again.
 
 export const sendIdOf = (message: ChatMessage) => message.client_id ?? message.meta.client_id

@@ -20,7 +20,7 @@ interface UploadOptions {
   onId?: (id: string) => Promise<void>
 }
 
-/** Hands a sealed file over slice by slice, going on where the server stopped. Answers the upload's id. */
+/** Hands a sealed file over slice by slice, going on where the server stopped. Returns the upload's id. */
 export async function resumableUpload(
   blob: Blob,
   { signal, onProgress, uploadId, onId }: UploadOptions = {},

@@ -19,7 +19,7 @@ interface PlaceState {
 }
 
 export interface ListScroll extends ListPlace, StoreApi<PlaceState> {
-  /** Takes care of the list's elements until the answered function is called. */
+  /** Takes care of the list's elements until the returned function is called. */
   attach(box: HTMLElement, content: HTMLElement): () => void
   /** Sits at the newest message, if the reader is there. */
   settle(): void

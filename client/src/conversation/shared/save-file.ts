@@ -12,7 +12,7 @@ interface MediaSavePlugin {
 interface FileSink {
   /** To be awaited before the next one. */
   write(bytes: Uint8Array): Promise<void>
-  /** Answers the place where the file landed. */
+  /** Returns the place where the file landed. */
   close(): Promise<string>
   /** In place of `close`, when the rest won't come. */
   drop(): Promise<void>
@@ -97,7 +97,7 @@ async function share(file: File): Promise<boolean> {
   }
 }
 
-/** Hands a file to the person. Answers what to tell them, or nothing when the system does. */
+/** Hands a file to the person. Returns what to tell them, or nothing when the system does. */
 export async function saveFile(file: Blob, name = "file"): Promise<string | undefined> {
   const safeName = safeFileName(name) || "file"
   const saver = mediaSave()

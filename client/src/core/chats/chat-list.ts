@@ -64,7 +64,7 @@ export function createTouchLog() {
   let count = 0
   return {
     touch: (chatId: number) => void log.set(chatId, ++count),
-    /** The answered function tells whether a chat was touched after this moment. */
+    /** The returned function tells whether a chat was touched after this moment. */
     mark() {
       const start = count
       return (chatId: number) => (log.get(chatId) ?? 0) > start

@@ -57,7 +57,7 @@ export function createChatSync(getChats: () => Chat[], setChats: SetChats) {
       setChats((chats) => chats.filter(({ id }) => id !== chatId))
     },
 
-    /** Called before a chat is changed; the answered function shows what has become of it. Null: it is gone. */
+    /** Called before a chat is changed; the returned function shows what has become of it. Null: it is gone. */
     change(): (chatId: number, chat: Chat | null) => Promise<void> {
       const changedSince = touches.mark()
       return async (chatId, chat) => {

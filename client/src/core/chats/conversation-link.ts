@@ -16,7 +16,7 @@ export interface ConversationLink<Opened = unknown> {
 
 let loader: (() => Promise<ConversationLink>) | null = null
 
-/** Core imports no room, so the boot hands the import over. */
+/** Core imports no area, so the boot hands the import over. */
 export function setConversationLoader(load: () => Promise<ConversationLink>): void {
   loader = load
 }

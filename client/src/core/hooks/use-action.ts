@@ -11,7 +11,7 @@ export function tellFailure(tell: (text: string, kind: "error") => void, error: 
 
 /**
  * `const [save, busy] = useAction(async () => { … })`: a second press while it runs does nothing, a failure is shown
- * in a toast, or by `tell`. The promise answers whether the action succeeded.
+ * in a toast, or by `tell`. The promise tells whether the action succeeded.
  */
 export function useAction<A extends unknown[]>(
   action: (...args: A) => Promise<unknown>,

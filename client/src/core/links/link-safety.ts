@@ -95,7 +95,7 @@ export function openLink(link: string): void {
 
 /**
  * Takes plain clicks on links before any screen sees them: links into the app open inside it, risky ones in messages
- * and comments ask first. Answers the remover.
+ * and comments ask first. Returns the remover.
  */
 export function installLinkInterceptor(): () => void {
   const onClick = (event: MouseEvent) => {

@@ -108,7 +108,7 @@ export function deliverRoute(route: RouteTarget): void {
   else parkedRoute = route
 }
 
-/** Called by the signed-in shell once it can open routes. Answers the undo. */
+/** Called by the signed-in shell once it can open routes. Returns the undo. */
 export function shellTakesRoutes(): () => void {
   routesTaken = true
   const route = parkedRoute

@@ -35,7 +35,7 @@ export interface ApiOptions {
   onUpload?: (done: number) => void
 }
 
-/** Answers the password, or null when the person declines. `text`: the server's reason, maybe empty. */
+/** Returns the password, or null when the person declines. `text`: the server's reason, maybe empty. */
 type PasswordPrompt = (text: string, options: { money: boolean }) => Promise<string | null | undefined>
 
 type StaffPrompt = (question: {
@@ -91,7 +91,7 @@ async function send(path: string, headers: Record<string, string>, content: Body
   return { status: response.status, ok: response.ok, reply }
 }
 
-/** The request function of the client: answers the parsed body or throws an `ApiError` whose message can be shown. */
+/** The request function of the client: returns the parsed body or throws an `ApiError` whose message can be shown. */
 export async function api<T = unknown>(path: string, options: ApiOptions = {}): Promise<T> {
   const { method = "GET", body, formData, auth = true, retry = true, signal, timeout, staff } = options
   if (formData && retry) await checkFileSize(path, largestFile(formData))

@@ -84,7 +84,7 @@ function watch(base: string, limit: number, caller?: AbortSignal | null) {
   }
 }
 
-/** Sends to the current mirror and, when no answer comes, to the others. Answers the response, whatever its status. */
+/** Sends to the current mirror and, when no answer comes, to the others. Returns the response, whatever its status. */
 export async function apiFetch(
   path: string,
   request: RequestInit = {},

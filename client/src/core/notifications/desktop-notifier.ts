@@ -64,7 +64,7 @@ function senderName(chat: Chat, message: Message): string | undefined {
   return message.sender?.display_name || chat.members?.find(({ id }) => id === message.sender_id)?.display_name
 }
 
-/** Shows what the socket brings as system notifications, until the answered function is called. */
+/** Shows what the socket brings as system notifications, until the returned function is called. */
 export function notifyDesktop(
   on: SocketActions["on"],
   myId: number,

@@ -23,7 +23,7 @@ async function send(chat: Chat | undefined, text: string) {
   await api(`/api/chats/${chat.id}/messages`, { method: "POST", body })
 }
 
-/** Lets the phone shell's notifications answer a chat, until the answered function is called. */
+/** Lets the phone shell's notifications answer a chat, until the returned function is called. */
 export function installQuickReply(getChats: () => Chat[]): () => void {
   const bridge = notifyBridge()
   if (!bridge) return () => {}

@@ -4,7 +4,7 @@ import type { SocketActions } from "../chats/app-store.ts"
 
 export const isForeground = () => (isDesktop ? desktopFocused() : !document.hidden)
 
-/** Tells the server whether the person looks at the app, until the answered function is called. */
+/** Tells the server whether the person looks at the app, until the returned function is called. */
 export function reportPresence(emit: SocketActions["emit"]): () => void {
   const report = (front: boolean) => emit("presence:fg", front)
   const look = () => report(isForeground())

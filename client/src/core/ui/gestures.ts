@@ -62,7 +62,7 @@ function belongsToEdgeBack(event: PointerEvent): boolean {
   return !(event.target as Element).closest(".folders, .call-mini")
 }
 
-/** Follows one pointer from its press: call it in `onPointerDown`. Answers what drops the drag. */
+/** Follows one pointer from its press: call it in `onPointerDown`. Returns what drops the drag. */
 export function trackDrag(
   press: ReactPointerEvent | PointerEvent,
   { axis, slop = 10, ratio = 1.2, canStart, onStart, onMove, onEnd, swallowClick = true, capture = true }: DragOptions,

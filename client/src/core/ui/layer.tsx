@@ -1,7 +1,7 @@
 import { type ReactNode, type SyntheticEvent, useLayoutEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
 
-// Toolkit events climb to the component that drew the layer: a press in a sheet must not press the row it belongs to.
+// React events climb to the component that drew the layer: a press in a sheet must not press the row it belongs to.
 const stop = (event: SyntheticEvent) => event.stopPropagation()
 
 let drawn = 0

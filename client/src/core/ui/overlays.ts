@@ -54,7 +54,7 @@ export function levelAbove(own: number): number {
   return level
 }
 
-/** Runs the function once, as soon as the page is seen and no overlay is open. Answers what cancels the wait. */
+/** Runs the function once, as soon as the page is seen and no overlay is open. Returns what cancels the wait. */
 export function whenScreenFree(run: () => void, everyMs = 2000): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const check = () => {

@@ -34,7 +34,7 @@ function Picture({ src, onZoom }: ZoomImageProps) {
   return <img ref={image} className={css.image} src={src} alt="" draggable={false} />
 }
 
-/** The gestures on one picture, moved outside the toolkit's drawing. Answers what takes them off again. */
+/** The gestures on one picture, moved without React. Returns what takes them off again. */
 function zoomable(image: HTMLImageElement, onZoom: (zoomed: boolean) => void): () => void {
   let scale = 1
   let offset: Point = { x: 0, y: 0 }
@@ -173,7 +173,7 @@ function zoomable(image: HTMLImageElement, onZoom: (zoomed: boolean) => void): (
   image.addEventListener("pointermove", onMove, { signal })
   image.addEventListener("pointerup", onUp, { signal })
   image.addEventListener("pointercancel", onUp, { signal })
-  // The toolkit's own wheel listeners can't keep the page from scrolling.
+  // React's own wheel listeners can't keep the page from scrolling.
   image.addEventListener("wheel", onWheel, { signal, passive: false })
   image.addEventListener("click", onClick, { signal })
   image.addEventListener("dblclick", onDoubleClick, { signal })

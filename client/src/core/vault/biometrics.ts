@@ -160,7 +160,7 @@ export async function nativeBiometricPrompt(): Promise<void> {
 
 const random = (length: number) => crypto.getRandomValues(new Uint8Array(length))
 
-/** Makes a credential that the browser gives only after the person was recognised. Answers its id. */
+/** Makes a credential that the browser gives only after the person was recognised. Returns its id. */
 export async function createBrowserCredential(name: string): Promise<number[]> {
   const credential = await navigator.credentials.create({
     publicKey: {

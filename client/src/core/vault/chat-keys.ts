@@ -321,7 +321,7 @@ async function rotate(chat: Chat): Promise<number | null> {
 
 const rotations = new Map<number, Promise<number | null>>()
 
-/** Gives the group a new key. Answers its version, or null when another member was first. */
+/** Gives the group a new key. Returns its version, or null when another member was first. */
 export function rekeyGroup(chat: Chat): Promise<number | null> {
   const running = rotations.get(chat.id)
   if (running) return running

@@ -115,7 +115,7 @@ export async function deviceKeyState(): Promise<"open" | "locked"> {
 
 export const isDeviceLocked = async () => (await deviceKeyState()) === "locked"
 
-/** Answers at once when open, else with the outcome of the next unlock. */
+/** Returns at once when open, else with the outcome of the next unlock. */
 export async function waitDeviceUnlock(): Promise<boolean> {
   if ((await deviceKeyState()) === "open") return true
   return new Promise((resolve) => waiters.push(resolve))

@@ -160,7 +160,7 @@ function Main({ chat, link, onView, onOver, onClose, onLeft }: MainProps) {
 
 function Card({ title, children }: { title: ReactNode; children: ReactNode }) {
   return (
-    <div className={`card ${profile.card}`}>
+    <div className="card">
       <b>{title}</b>
       <p>{children}</p>
     </div>
@@ -185,7 +185,7 @@ function ReviewCard({ chat: { id, adult_status = "pending", adult_note, my_role 
       "Модератор напишет вам в чате «Модерация Vellomirk»: попросит фото паспорта и включить камеру. Пока идёт проверка, канал видите только вы и администраторы — его можно оформлять.",
   }
   return (
-    <div className={`card ${profile.card}`}>
+    <div className="card">
       <b>🔞 Канал 18+ · {REVIEWS[adult_status]}</b>
       <p>{texts[adult_status]}</p>
       {adult_status === "rejected" && my_role === "owner" && (
@@ -214,7 +214,7 @@ function PaidCard({ chat, onEdit }: { chat: Chat; onEdit: () => void }) {
       ]
     : []
   return (
-    <div className={`card ${profile.card}`}>
+    <div className="card">
       <b>
         <Icon name="lock" size={17} /> Платный доступ
       </b>
@@ -257,7 +257,7 @@ function SubscriptionCard({ chat }: { chat: Chat }) {
     subscribeToChannel(app, toast, chat, `«${name}» — ${price} за 30 дней. Сама не продлевается.`),
   )
   return (
-    <div className={`card ${profile.card}`}>
+    <div className="card">
       <b>
         <Icon name="lock" size={17} /> Подписка
       </b>

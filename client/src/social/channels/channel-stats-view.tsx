@@ -9,7 +9,6 @@ import { api } from "@/core/net/api.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { Row, useToast, Waiting } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
-import profile from "../profile.module.css"
 import css from "./channels.module.css"
 import { DayBars } from "./day-bars.tsx"
 
@@ -59,15 +58,15 @@ export function ChannelStatsView({ chat }: { chat: Chat }) {
           </div>
         ))}
       </div>
-      <div className={`card ${profile.card}`}>
+      <div className="card">
         <b>Просмотры по дням · 14 дней</b>
         <DayBars points={stats.views_by_day} />
       </div>
-      <div className={`card ${profile.card}`}>
+      <div className="card">
         <b>Новые подписчики · 14 дней</b>
         <DayBars points={stats.growth} />
       </div>
-      <div className={`card ${profile.card}`}>
+      <div className="card">
         <b>🪙 Доход от рекламы</b>
         <div className={css.sums}>
           <div>

@@ -52,7 +52,7 @@ export function ChatInfoSheet(props: ChatInfoProps) {
         {person && <PersonRows chat={chat} person={person} />}
         {isBot && (isExchange(chat) ? <ExchangeRows /> : <AboutBot chat={chat} onClose={onClose} />)}
         {!isBot && (
-          <div className={`card ${profile.card}`}>
+          <div className="card">
             <b>
               <Icon name="lock" size={17} /> Сквозное шифрование
             </b>
@@ -214,7 +214,7 @@ function AboutBot({ chat: { peer }, onClose }: Pick<ChatInfoProps, "chat" | "onC
     onClose()
   }
   return (
-    <div className={`card ${profile.card}`}>
+    <div className="card">
       <b>О боте</b>
       <p>
         Бот создан пользователем мессенджера. Сообщения в этом чате бот читает — не отправляйте сюда пароли и личные

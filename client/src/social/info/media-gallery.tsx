@@ -43,7 +43,7 @@ export function MediaGallery({ chatId, messages, chatKey, onOpenMedia, onJump }:
   const tab = tabs.find(({ key }) => key === chosen)?.key ?? tabs[0]?.key
   const plus = (key: Tab) => (hasMore && key !== "links" ? "+" : "")
   return (
-    <div className={`card ${css.gallery}`}>
+    <div className="card">
       <b>
         <Icon name="image" size={17} /> Медиа, файлы и ссылки
       </b>
@@ -62,7 +62,7 @@ export function MediaGallery({ chatId, messages, chatKey, onOpenMedia, onJump }:
           </div>
         </>
       ) : loading ? (
-        <p>
+        <p className={css.waiting}>
           <Spinner size={16} /> Ищем фото в переписке…
         </p>
       ) : error ? (

@@ -1,7 +1,6 @@
 import { useState } from "react"
 import { Field, Row, Sheet } from "@/core/ui/kit.ts"
 import { toDateInputValue } from "../../shared/send-time.ts"
-import css from "./search-bar.module.css"
 
 interface Props {
   open: boolean
@@ -56,7 +55,7 @@ function Dates({ onPick }: Pick<Props, "onPick">) {
             onChange={(event) => setDay(event.target.value)}
           />
         </Field>
-        <button type="submit" className={`btn primary block ${css.go}`} disabled={!isFull}>
+        <button type="submit" className="btn primary block" disabled={!isFull}>
           Перейти
         </button>
       </div>
