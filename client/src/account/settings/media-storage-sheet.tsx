@@ -73,7 +73,7 @@ export function MediaStorageSheet({ open, onClose }: Props) {
             <p className={css.total}>
               На этом телефоне <b>{amountText(stats)}</b>
             </p>
-            <p className="hint">
+            <p>
               Фото, видео и голосовые из чатов хранятся только здесь, зашифрованными: с сервера они удаляются после
               доставки. Медиа каналов хранятся на сервере — удалённые отсюда загрузятся снова.
             </p>
@@ -134,7 +134,7 @@ function BackupCard({ stats, running, progress, onProgress, start }: BackupProps
     <>
       <h3 className="section-h">Резервная копия</h3>
       <div className="card">
-        <p className="hint">
+        <p>
           Один зашифрованный файл со всеми медиа. Открыть его можно только в вашем аккаунте. Храните его на компьютере
           или в облаке; на новом телефоне войдите в аккаунт и нажмите «Восстановить».
         </p>
@@ -167,7 +167,7 @@ function BackupCard({ stats, running, progress, onProgress, start }: BackupProps
             </button>
           </div>
         </div>
-        <p className="hint">
+        <p>
           {doneAt
             ? `Последняя копия: ${new Date(doneAt).toLocaleDateString("ru-RU")}`
             : "Копию на этом телефоне ещё не делали"}

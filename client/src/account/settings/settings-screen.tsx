@@ -91,7 +91,7 @@ function EncryptionCard() {
       <div className="card">
         <span className="hint">Отпечаток вашего ключа устройства</span>
         <output className={css.fingerprint}>{key && safetyNumber(key)}</output>
-        <p className="hint">
+        <p>
           Приватный ключ хранится на устройстве. На сервере — только копия, зашифрованная вашим паролем; при смене
           пароля она перешифровывается новым. Если пароль забыт, историю восстановить невозможно.
         </p>

@@ -110,7 +110,7 @@ export function LocationSheet({ onSend, onSendLive, onClose }: Props) {
         {onSendLive && position && (
           <section className="card">
             <b>Транслировать геопозицию</b>
-            <p className="hint">Собеседники видят, где вы, пока открыто приложение. Остановить можно в любой момент.</p>
+            <p>Собеседники видят, где вы, пока открыто приложение. Остановить можно в любой момент.</p>
             <div className={css.times}>
               {LIVE_LOCATION_DURATIONS.map(([minutes, name]) => (
                 <button
