@@ -48,10 +48,14 @@ export function createLiveHost({ app, chatId, toast }: Around) {
   })
 
   let camera: Promise<void> | undefined
+  let isRefused = false
   const open = (kind: LiveKind) => {
     setState({ kind })
+    isRefused = false
     camera = feed.open().catch(({ name, message }: Error) => {
-      if (name !== "AbortError") toast(`Нет доступа к камере/микрофону: ${message}`, "error")
+      if (name === "AbortError") return
+      isRefused = true
+      toast(`Нет доступа к камере/микрофону: ${message}`, "error")
     })
   }
 
@@ -68,15 +72,12 @@ export function createLiveHost({ app, chatId, toast }: Around) {
         return toast("Этот браузер не умеет вести трансляцию. Используйте приложение для Android или Chrome.", "error")
       }
       setState({ phase: "starting" })
-      // One that died in the broadcast before.
-      if (feed.getState().stream?.active === false) open(kind)
+      // One that died in the broadcast before, or that the person may have allowed since.
+      if (isRefused || feed.getState().stream?.active === false) open(kind)
       // It may still be asking the person.
       await camera
       if (closed) return
-      if (!feed.getState().stream) {
-        setState({ phase: "setup" })
-        return toast("Нет доступа к камере/микрофону", "error")
-      }
+      if (!feed.getState().stream) return setState({ phase: "setup" })
       let refused = false
       try {
         const wish = { ...chat, kind, title: title.trim(), mime: mimeType }

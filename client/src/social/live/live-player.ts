@@ -3,6 +3,10 @@ import { type RefObject, useEffect, useRef, useState } from "react"
 
 /** Media older than this behind the picture may go when the buffer is full. */
 const KEPT_SEC = 5
+const BEHIND_SEC = 4
+const EDGE_SEC = 0.8
+const HELD_SEC = 30
+const HELD_BEHIND_SEC = 10
 
 type MediaSourceLike = Pick<typeof MediaSource, "isTypeSupported"> & (new () => MediaSource)
 
@@ -22,6 +26,20 @@ const mediaSource = (): MediaSourceLike | undefined => {
 const typeOf = (mime = "") => mime.replace(/;\s*codecs=([^"]+)$/, '; codecs="$1"')
 
 const bytesOf = (data: Bytes) => new Uint8Array(data as ArrayBuffer)
+
+/** Keeps the picture close to what happens now, and the buffer small. */
+function stayLive(video: HTMLVideoElement, sb: SourceBuffer) {
+  const { buffered } = video
+  if (buffered.length === 0) return
+  const [start, end] = [buffered.start(0), buffered.end(buffered.length - 1)]
+  const behind = end - video.currentTime
+  // A camera that stops for a moment leaves a hole, and no player goes on behind it by itself.
+  const isStuck = !video.seeking && video.readyState < video.HAVE_FUTURE_DATA && behind > EDGE_SEC
+  if (video.currentTime < start || behind > BEHIND_SEC || isStuck) {
+    video.currentTime = Math.max(start, end - EDGE_SEC)
+  }
+  if (!sb.updating && video.currentTime - start > HELD_SEC) sb.remove(start, video.currentTime - HELD_BEHIND_SEC)
+}
 
 /** Plays the slices of a recording that come one after another. */
 function createLivePlayer(element: () => HTMLVideoElement | null, onUnsupported: () => void) {
@@ -78,9 +96,20 @@ function createLivePlayer(element: () => HTMLVideoElement | null, onUnsupported:
     video.src = state.url
   }
 
+  const buffer = () => ms?.sb ?? null
+
   return {
     clear,
-    buffer: () => ms?.sb ?? null,
+    buffer,
+    stayLive() {
+      const [video, sb] = [element(), buffer()]
+      if (!video || !sb) return
+      try {
+        stayLive(video, sb)
+      } catch {
+        // The source was replaced at this moment.
+      }
+    },
     push({ data, init, fresh, mime }: LiveData) {
       if (init || fresh) open(mime)
       if (!ms) return
@@ -100,6 +129,12 @@ export function useLivePlayer(video: RefObject<HTMLVideoElement | null>, onUnsup
       () => told.current?.(),
     ),
   )
-  useEffect(() => player.clear, [player])
+  useEffect(() => {
+    const timer = setInterval(player.stayLive, 1000)
+    return () => {
+      clearInterval(timer)
+      player.clear()
+    }
+  }, [player])
   return player
 }

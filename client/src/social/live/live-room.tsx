@@ -1,6 +1,7 @@
 import type { ReactNode } from "react"
 import { Icon, IconBtn, Modal } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
+import { OfflineBar } from "../offline-bar.tsx"
 import css from "./live.module.css"
 
 interface RoomProps {
@@ -28,20 +29,23 @@ interface TopProps {
 
 export function LiveTop({ isLive, clock, viewers, title, onClose }: TopProps) {
   return (
-    <header className={css.top}>
-      {isLive && <b className={css.live}>LIVE</b>}
-      {clock && <span className={css.pill}>{clock}</span>}
-      {viewers !== undefined && (
-        <span className={css.pill}>
-          <Icon name="eye" size={15} /> {viewers}
-        </span>
-      )}
-      {title && (
-        <span className={css.pill}>
-          <span>{title}</span>
-        </span>
-      )}
-      <IconBtn name="close" title="Закрыть" className={css.close} onClick={onClose} />
-    </header>
+    <div className={css.head}>
+      <header className={css.top}>
+        {isLive && <b className={css.live}>LIVE</b>}
+        {clock && <span className={css.pill}>{clock}</span>}
+        {viewers !== undefined && (
+          <span className={css.pill}>
+            <Icon name="eye" size={15} /> {viewers}
+          </span>
+        )}
+        {title && (
+          <span className={css.pill}>
+            <span>{title}</span>
+          </span>
+        )}
+        <IconBtn name="close" title="Закрыть" className={css.close} onClick={onClose} />
+      </header>
+      <OfflineBar />
+    </div>
   )
 }

@@ -5,7 +5,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, askConfirm, Icon, IconBtn, useToast } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Icon, IconBtn, Spinner, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import css from "./live.module.css"
 import { LiveOverlay } from "./live-overlay.tsx"
@@ -16,27 +16,11 @@ import { LiveRoom, LiveTop } from "./live-room.tsx"
 import { useLiveOverlay } from "./use-live-overlay.ts"
 import { useViewerCamera } from "./use-viewer-camera.ts"
 
-const BEHIND_SEC = 4
-const EDGE_SEC = 0.8
-const HELD_SEC = 30
-const KEPT_SEC = 10
-
 type Phase = "loading" | "playing" | "ended" | "unsupported" | "error"
 
 interface Props {
   chat: Chat
   onClose: () => void
-}
-
-/** Keeps the picture close to what happens now, and the buffer small. */
-function stayLive(video: HTMLVideoElement, sb: SourceBuffer) {
-  const { buffered } = video
-  if (buffered.length === 0) return
-  const [start, end] = [buffered.start(0), buffered.end(buffered.length - 1)]
-  if (video.currentTime < start || end - video.currentTime > BEHIND_SEC) {
-    video.currentTime = Math.max(start, end - EDGE_SEC)
-  }
-  if (!sb.updating && video.currentTime - start > HELD_SEC) sb.remove(start, video.currentTime - KEPT_SEC)
 }
 
 export function LiveViewerScreen({ chat, onClose }: Props) {
@@ -47,6 +31,7 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
   const [phase, setPhase] = useState<Phase>("loading")
   /** Why there is nothing to watch: it is over, or not paid for. */
   const [refusal, setRefusal] = useState("")
+  const [stalled, setStalled] = useState(false)
   const [needTap, setNeedTap] = useState(false)
   const [talk, setTalk] = useState<LivePrivate | null>(null)
   const [hostInPrivate, setHostInPrivate] = useState(false)
@@ -113,14 +98,8 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
 
   useEffect(() => {
     const timer = setInterval(() => {
-      const [element, sb] = [video.current, player.buffer()]
-      if (!element || !sb) return
-      try {
-        stayLive(element, sb)
-      } catch {
-        // The source was replaced at this moment.
-      }
-      if (!element.paused || isEnded) return
+      const element = video.current
+      if (!player.buffer() || !element?.paused || isEnded) return
       element.play().then(
         () => setNeedTap(false),
         (error) => setNeedTap((error as Error).name === "NotAllowedError"),
@@ -160,8 +139,17 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
         className={cls(css.picture, !isShown && css.unseen)}
         poster={TRANSPARENT_POSTER}
         playsInline
-        onPlaying={() => setPhase((old) => (old === "ended" ? old : "playing"))}
+        onWaiting={() => setStalled(true)}
+        onPlaying={() => {
+          setStalled(false)
+          setPhase((old) => (old === "ended" ? old : "playing"))
+        }}
       />
+      {stalled && isShown && (
+        <div className={css.stalled}>
+          <Spinner size={40} />
+        </div>
+      )}
       {!isShown && (
         <div className={css.face}>
           <Avatar user={host} size={140} />
