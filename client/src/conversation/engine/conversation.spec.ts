@@ -461,6 +461,8 @@ test("the sender's device keeps a file whose answer was lost; one that was given
   await shows(boris, ["начали", "📎 смета.zip"])
   await anna.reload()
   await openChat(anna, chatId)
+  const shown = () => anna.evaluate(() => window.talk.chat.getState().messages.at(-1)!.localBlob?.size)
+  await expect.poll(shown).toBe(1_048_576)
   await allRoutesEnd(anna)
   // Without the chat's key nothing can be had from the server.
   const kept = () =>

@@ -8,6 +8,7 @@ import { sealFile } from "@/core/vault/file-sealer.ts"
 import { mapMessage } from "../shared/decode.ts"
 import { dropUnsent } from "../shared/drafts.ts"
 import { type ChatMessage, hasServerId, type MediaPayload, type MessagePayload } from "../shared/message.ts"
+import { isViewOnce } from "../shared/preview-text.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
 import { addCopy, changeMessage, removeMessages, sendIdOf } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
@@ -98,10 +99,20 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   }
 
   /** The copy or, once it is there, the server's message. */
-  const findSent = (clientId: string) => {
+  const findSent = (clientId: string, list = chat.store.getState().messages) => {
     const me = chat.app().user.id
-    const { messages } = chat.store.getState()
-    return messages.findLast((message) => sendIdOf(message) === clientId && message.sender_id === me)
+    return list.findLast((message) => sendIdOf(message) === clientId && message.sender_id === me)
+  }
+
+  /** The list shows the file from here: the server may have deleted its own before this device has stored one. */
+  const showFile = async (item: OutboxItem) => {
+    const localBlob = await openItem(item).catch(() => undefined)
+    if (!localBlob) return
+    chat.change((list) => {
+      const sent = findSent(item.client_id, list)
+      if (!sent || sent.localBlob || (hasServerId(sent) && isViewOnce(sent))) return list
+      return changeMessage(list, sent.id, (one) => ({ ...one, localBlob }))
+    })
   }
 
   const localCopy = (clientId: string, at: number, more: Partial<ChatMessage>): ChatMessage => {
@@ -244,6 +255,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
         if (!isMine(item)) continue
         const known = findSent(clientId)
         if (known) {
+          if (!known.localBlob) void showFile(item)
           // It was delivered; only the answer was lost. Whoever sends it at this moment hears the answer.
           if (hasServerId(known)) withClaim(clientId, () => closeItem(item, known.id)).catch(() => {})
           continue
@@ -261,9 +273,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
           netFail: false,
         })
         show(mapMessage(row as Message & ChatMessage, chat.store.getState().chatKey))
-        openItem(item)
-          .then((localBlob) => localBlob && changeCopy(clientId, { localBlob }))
-          .catch(() => {})
+        void showFile(item)
       }
     },
   }
