@@ -1,4 +1,13 @@
-import { type ClipboardEvent, type FormEvent, type KeyboardEvent, memo, useEffect, useRef, useState } from "react"
+import {
+  type ClipboardEvent,
+  type FormEvent,
+  type KeyboardEvent,
+  memo,
+  type RefObject,
+  useEffect,
+  useRef,
+  useState,
+} from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
 import { askText, Icon, IconBtn } from "@/core/ui/kit.ts"
@@ -28,6 +37,19 @@ import { TextTools } from "./text-tools.tsx"
 import { TypedLink } from "./typed-link.tsx"
 import { UploadStrip } from "./upload-strip.tsx"
 
+/** Toasts stand above the panel, however much lies in it: they would cover what is typed, and the buttons. */
+function useRoomForToasts(panel: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const { style } = document.documentElement
+    const sizes = new ResizeObserver(([entry]) => style.setProperty("--composer", `${entry!.contentRect.height}px`))
+    sizes.observe(panel.current!)
+    return () => {
+      sizes.disconnect()
+      style.removeProperty("--composer")
+    }
+  }, [panel])
+}
+
 /** There Enter makes a new line: the keyboard has no other key for it. */
 const isPhone = /Mobi|Android/i.test(navigator.userAgent)
 
@@ -39,6 +61,8 @@ export const ComposerPanel = memo(function ComposerPanel() {
   const isRecording = useRecorder(({ recording }) => recording !== null)
   const [emojiOpen, setEmojiOpen] = useState(false)
   const bot = useBotKeyboard()
+  const panel = useRef<HTMLDivElement>(null)
+  useRoomForToasts(panel)
   const hasEmoji = emojiOpen && !isBot && !isRecording
   useDismiss(LEVELS.screen, () => setEmojiOpen(false), hasEmoji)
   useEffect(() => composer.start(), [composer])
@@ -62,7 +86,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
     composer.sendSticker(id)
   }
   return (
-    <div className={css.panel}>
+    <div ref={panel} className={css.panel}>
       <TypingLine />
       <ScheduledStrip />
       <AccessPicker />
