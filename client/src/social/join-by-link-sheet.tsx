@@ -44,9 +44,7 @@ export function JoinByLinkSheet({ query, onJoined, onClose }: Props) {
       {data ? (
         <Found found={data} invite={"invite" in query ? query.invite : undefined} onJoined={onJoined} />
       ) : error ? (
-        <p className="notice">
-          <Icon name="warn" size={18} /> {error.message}
-        </p>
+        <p className="notice">{error.message}</p>
       ) : (
         <Waiting />
       )}
