@@ -59,20 +59,22 @@ export function LiveOverlay({ chatId, floats, comments, tips, canWrite, canTip }
         </div>
       )}
       <div ref={feed} className={css.feed} role="log" aria-label="Комментарии">
-        {comments.map(({ key, user, text, amount }) => (
-          <p key={key}>
-            <Avatar user={user} size={24} />
-            <span>
-              <b>{shownName(user)}</b>{" "}
-              {amount !== undefined && (
-                <em>
-                  +{fmtVlm(amount)} {COIN}{" "}
-                </em>
-              )}
-              {text}
-            </span>
-          </p>
-        ))}
+        <div>
+          {comments.map(({ key, user, text, amount }) => (
+            <p key={key}>
+              <Avatar user={user} size={24} />
+              <span>
+                <b>{shownName(user)}</b>{" "}
+                {amount !== undefined && (
+                  <em>
+                    +{fmtVlm(amount)} {COIN}{" "}
+                  </em>
+                )}
+                {text}
+              </span>
+            </p>
+          ))}
+        </div>
       </div>
       {canWrite && <Answer chatId={chatId} onTip={canTip ? () => setTipping(true) : undefined} />}
       {tipping && <LiveTipSheet chatId={chatId} onClose={() => setTipping(false)} />}
