@@ -4,18 +4,18 @@ import type { GroupCallEvents, GroupRoom, LinkAnswer } from "@contract/group-cal
 import type { User } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
 import { withTimeout } from "@/core/base/async.ts"
-import { isAndroidNative, isNative } from "@/core/base/platform.ts"
 import { listen, raise } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
-import { ringIncomingCall, stopRing } from "@/core/native/native.ts"
+import { stopRing } from "@/core/native/native.ts"
 import { endCallKit } from "@/core/notifications/callkit.ts"
 import { fetchChatKey } from "@/core/vault/chat-keys.ts"
+import { hearCalls } from "../media/call-events.ts"
 import { createTimers, fetchIceServers, getCallMedia, mediaErrorText } from "../media/call-media.ts"
 import { type Capture, type CaptureHost, createCapture } from "../media/capture.ts"
 import { prepareIosCallAudio } from "../media/ios-route.ts"
 import { createNativeActions } from "../media/native-actions.ts"
 import { createNativeAudio, hasNativeRoute } from "../media/native-audio.ts"
-import { startRingtone } from "../media/tones.ts"
+import { isSameCall, ring } from "../media/ringing.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
 import type { GroupCallEngineView, GroupCallState, GroupPeer } from "./group-state.ts"
 import { createMesh, type Mesh } from "./mesh.ts"
@@ -141,14 +141,11 @@ export function createGroupEngine(app: AppStore) {
   function startRinging({ chat_id: chatId, call_type: callType, call_id: callId, from_user }: GroupCallState) {
     endOwed = true
     raise("vm:incoming-call", chatId)
-    if (isNative) {
-      const body = callType === "video" ? "Приглашает в видеозвонок" : "Приглашает в звонок"
-      void ringIncomingCall({ title: nameOf(from_user, "Звонок"), body, chatId, callType, callId })
-    }
-    const stopSound = isAndroidNative ? () => {} : startRingtone()
+    const body = callType === "video" ? "Приглашает в видеозвонок" : "Приглашает в звонок"
+    const silence = ring({ title: nameOf(from_user, "Звонок"), body, chatId, callType, callId })
     stopTone = () => {
-      stopSound()
-      if (isNative) void stopRing()
+      silence()
+      void stopRing()
     }
     // After the record is there for everybody who hears of it.
     queueMicrotask(runNativeAction)
@@ -343,7 +340,7 @@ export function createGroupEngine(app: AppStore) {
     return talk && call && call.chat_id === chatId && call.status !== "ringing-in" ? { mine: talk, call } : null
   }
 
-  const handlers: { [K in keyof GroupCallEvents]?: (payload: GroupCallEvents[K]) => void } = {
+  const events = hearCalls<GroupCallEvents>(on, {
     "gcall:ring"(ring) {
       const { chat_id, chat_name = null, adhoc = chat_id < 0, call_type = "audio", from_user, call_id = null } = ring
       setRoom(ring)
@@ -454,7 +451,7 @@ export function createGroupEngine(app: AppStore) {
       const here = current(chat_id)
       if (data && here && !here.call.sfu) void here.mine.mesh?.takeSignal(from_user_id, data)
     },
-  }
+  })
 
   const ask = async <T extends Answer>(event: string, data: object, fallback: string): Promise<T> => {
     const answer = await request<T>(event, data, REQUEST_MS).catch(() => ({ error: NO_ANSWER }) as T)
@@ -497,7 +494,7 @@ export function createGroupEngine(app: AppStore) {
   window.addEventListener("online", restartLinks)
   window.addEventListener("pagehide", onPageHide)
   const stops = [
-    ...Object.entries(handlers).map(([event, handler]) => on(event, handler as (payload: never) => void)),
+    ...events.stops,
     stopKeys,
     stopRooms,
     listen("vm:net-changed", ({ type }) => void (type !== "none" && restartLinks())),
@@ -509,12 +506,10 @@ export function createGroupEngine(app: AppStore) {
       askForRooms()
     }),
     listen("vm:callkit-hangup", (chatId) => void (String(view().call?.chat_id) === String(chatId) && leave())),
-    listen("vm:call-end-push", ({ chat_id, call_id }, event) => {
+    listen("vm:call-end-push", (ended, event) => {
       const { call } = view()
       if (!call?.adhoc || call.status !== "ringing-in") return
-      const isIt =
-        call.call_id && call_id ? String(call.call_id) === String(call_id) : String(call.chat_id) === String(chat_id)
-      if (isIt) store.setState({ call: null })
+      if (isSameCall(call, ended)) store.setState({ call: null })
       else event.preventDefault()
     }),
     listen("vm:session-over", () => stop()),
@@ -581,10 +576,7 @@ export function createGroupEngine(app: AppStore) {
     toggleSpeaker: audio.toggleSpeaker,
     clearError: () => store.setState({ error: null }),
     clearNotice: () => store.setState({ notice: null }),
-    /** What came before the engine was loaded. */
-    take(event: string, payload: unknown) {
-      ;(handlers as Record<string, ((payload: unknown) => void) | undefined>)[event]?.(payload)
-    },
+    take: events.take,
     stop,
   })
 }

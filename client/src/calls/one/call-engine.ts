@@ -3,22 +3,16 @@ import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
 import { sleep } from "@/core/base/async.ts"
-import { isAndroidNative, isNative } from "@/core/base/platform.ts"
+import { isAndroidNative } from "@/core/base/platform.ts"
 import { listen, raise } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
-import {
-  checkPendingRing,
-  enterCallPip,
-  hasCallSession,
-  hasIosCallAudio,
-  ringIncomingCall,
-  stopRing,
-} from "@/core/native/native.ts"
+import { checkPendingRing, enterCallPip, hasCallSession, hasIosCallAudio, stopRing } from "@/core/native/native.ts"
 import { isIceServerList, writeIceCache } from "@/core/net/ice-cache.ts"
 import { endCallKit } from "@/core/notifications/callkit.ts"
 import { shownName } from "@/core/ui/person.ts"
 import { isBlurred } from "../media/blur.ts"
 import { type CallDiag, createCallDiag } from "../media/call-diag.ts"
+import { hearCalls } from "../media/call-events.ts"
 import {
   createTimers,
   fetchIceServers,
@@ -33,7 +27,8 @@ import { type Capture, createCapture } from "../media/capture.ts"
 import { prepareIosCallAudio } from "../media/ios-route.ts"
 import { createNativeActions } from "../media/native-actions.ts"
 import { createNativeAudio, hasNativeRoute } from "../media/native-audio.ts"
-import { playBusyTone, startRingback, startRingtone, startWaitingTone } from "../media/tones.ts"
+import { isSameCall, ring } from "../media/ringing.ts"
+import { playBusyTone, startRingback, startWaitingTone } from "../media/tones.ts"
 import { type MaskKind, saveVoiceMaskPref } from "../shared/voice-mask.ts"
 import type { CallMoved, CallState, CallView } from "./call-state.ts"
 import { createPeerLink, type PeerLink, prewarmPeer } from "./peer-link.ts"
@@ -142,17 +137,13 @@ export function createCallEngine(app: AppStore) {
   function startRinging(invite: CallInvite) {
     stopRinging()
     const { from_user: peer, call_type: callType, chat_id: chatId, call_id: callId } = invite
-    if (isNative) {
-      const body = callType === "video" ? "Видеозвонок" : "Звонит…"
-      void ringIncomingCall({ title: shownName(peer), body, chatId, callType, callId })
-    }
-    // There the phone's own ringer sounds.
-    if (!isAndroidNative) stopTone = startRingtone()
+    const body = callType === "video" ? "Видеозвонок" : "Звонит…"
+    stopTone = ring({ title: shownName(peer), body, chatId, callType, callId })
   }
   function stopRinging() {
     stopTone()
     stopTone = () => {}
-    if (isNative) void stopRing()
+    void stopRing()
   }
 
   function begin(peer: User, isCaller: boolean, record: Omit<CallState, "peer" | "muted" | "camOff">): Talk {
@@ -487,7 +478,7 @@ export function createCallEngine(app: AppStore) {
     return false
   }
 
-  const handlers: { [K in keyof CallEvents]?: (payload: CallEvents[K]) => void } = {
+  const events = hearCalls<CallEvents>(on, {
     "call:incoming"(invite) {
       writeIceCache(invite.ice_servers)
       const { waiting, call } = view()
@@ -591,7 +582,7 @@ export function createCallEngine(app: AppStore) {
         if (ice.length < MOST_WAITING_ICE) store.setState({ waiting: { ...waiting, ice: [...ice, candidate] } })
       } else if (talk && isCurrentPeer(from_user_id)) void talk.link.addCandidate(candidate)
     },
-  }
+  })
 
   async function setCallVideo(on: boolean): Promise<void> {
     const { call } = view()
@@ -657,20 +648,18 @@ export function createCallEngine(app: AppStore) {
   network?.addEventListener("change", onNetwork)
   window.addEventListener("pagehide", onPageHide)
   const stops = [
-    ...Object.entries(handlers).map(([event, handler]) => on(event, handler as (payload: never) => void)),
+    ...events.stops,
     listen("vm:socket-connect", () => talk && !talk.link.isConnected() && talk.link.onNetwork()),
     listen("vm:net-changed", ({ type }) => {
       if (type !== "none") timers.set("changed", 600, () => talk?.link.onNetwork(true))
     }),
     listen("vm:callkit-hangup", (chatId) => String(view().call?.chat_id) === String(chatId) && hangup()),
-    listen("vm:call-end-push", ({ chat_id, call_id }, event) => {
-      const isIt = (call: { chat_id: number; call_id?: number | null }) =>
-        call.call_id && call_id ? String(call.call_id) === String(call_id) : String(call.chat_id) === String(chat_id)
+    listen("vm:call-end-push", (ended, event) => {
       const { waiting, call } = view()
-      actions.forget(Number(chat_id))
-      if (waiting && isIt(waiting)) return setWaitingCall(null)
+      actions.forget(Number(ended.chat_id))
+      if (waiting && isSameCall(waiting, ended)) return setWaitingCall(null)
       if (call?.status !== "ringing-in") return
-      if (isIt(call)) teardown("ring-ended")
+      if (isSameCall(call, ended)) teardown("ring-ended")
       // The phone goes on ringing: it does so for this one.
       else event.preventDefault()
     }),
@@ -736,10 +725,7 @@ export function createCallEngine(app: AppStore) {
         () => false,
       )
     },
-    /** What came before the engine was loaded. */
-    take(event: string, payload: unknown) {
-      ;(handlers as Record<string, ((payload: unknown) => void) | undefined>)[event]?.(payload)
-    },
+    take: events.take,
     stop,
   })
 }
