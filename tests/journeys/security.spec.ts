@@ -107,12 +107,16 @@ test("the PIN stands before the app after a reload, and goes with the account wh
   await signIn(page, anna)
 })
 
-test("the settings of one tab know the PIN that another one set or took away", async ({ person }) => {
+test("the settings of one tab know the looks that another one chose, and the PIN it set or took away", async ({
+  person,
+}) => {
   const anna = await person("Анна")
   const second = await anna.page.context().newPage()
   await second.goto("/")
   await openSettings(second)
   await setPin(anna, "1234")
+  await button(anna.page, "Светлая").click()
+  await expect(button(second, "Светлая")).toHaveAttribute("aria-pressed", "true")
   const pin = toggle(second, "PIN-код на вход")
   await expect(pin).toBeChecked()
   await pin.click()

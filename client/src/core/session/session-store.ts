@@ -201,6 +201,18 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
     writeIceCache(ice_servers)
   }
 
+  /** Another tab may change the looks; this one's next choice must not undo that. */
+  function followLooks() {
+    const onStorage = ({ key }: StorageEvent) => {
+      if (key !== "vm_settings") return
+      const settings = loadSettings()
+      store.setState({ settings })
+      applyAppearance(settings)
+    }
+    addEventListener("storage", onStorage)
+    return () => removeEventListener("storage", onStorage)
+  }
+
   /** What a person who is signed in needs, whatever the state of the chat list. */
   function serveUser() {
     const getChats = () => getState().chats
@@ -251,6 +263,7 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
     })
     stops = [
       startUp.stop,
+      followLooks(),
       runWhile(store, ({ user }) => user.id, serveUser),
       runWhile(store, ({ ready, user }) => ready && user.id, serveSession),
     ]
