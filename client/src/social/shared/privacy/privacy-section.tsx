@@ -44,17 +44,16 @@ export function PrivacySection() {
                 : "Все, с кем у вас есть чат"
           }
         >
-          {privacy && (
-            <div className={css.choices}>
-              <Segments
-                label="Кто видит, когда я в сети"
-                choices={SEEN_BY}
-                value={seenBy}
-                disabled={busy}
-                onChange={(key) => key !== seenBy && void save(key)}
-              />
-            </div>
-          )}
+          {/* They keep their place: the rows below must not jump. */}
+          <div className={css.choices} style={privacy ? undefined : { visibility: "hidden" }}>
+            <Segments
+              label="Кто видит, когда я в сети"
+              choices={SEEN_BY}
+              value={seenBy}
+              disabled={busy}
+              onChange={(key) => key !== seenBy && void save(key)}
+            />
+          </div>
         </Row>
         <Row
           icon="phone"
