@@ -10,7 +10,7 @@ import { stopRing } from "@/core/native/native.ts"
 import { endCallKit } from "@/core/notifications/callkit.ts"
 import { fetchChatKey } from "@/core/vault/chat-keys.ts"
 import { hearCalls } from "../media/call-events.ts"
-import { createTimers, fetchIceServers, getCallMedia, mediaErrorText } from "../media/call-media.ts"
+import { createTimers, fetchIceServers, getCallMedia, isSeen, mediaErrorText } from "../media/call-media.ts"
 import { type Capture, type CaptureHost, createCapture } from "../media/capture.ts"
 import { prepareIosCallAudio } from "../media/ios-route.ts"
 import { createNativeActions } from "../media/native-actions.ts"
@@ -58,9 +58,6 @@ interface Talk {
 type Answer = { ok?: boolean; error?: string }
 
 export type GroupCallEngine = ReturnType<typeof createGroupEngine>
-
-/** A camera that is switched off sends black pictures: the others see the face instead. */
-const isSeen = ({ kind, enabled }: MediaStreamTrack) => kind === "audio" || enabled
 
 const nameOf = (user: User | undefined, nobody: string) => user?.display_name || nobody
 
@@ -557,8 +554,6 @@ export function createGroupEngine(app: AppStore) {
       if (call.screen) return Promise.reject(new Error("Сначала остановите показ экрана"))
       if (mine.capture.camera()) {
         mine.capture.toggleCam()
-        const camera = view().call?.camOff ? null : mine.capture.camera()!
-        void mine.mesh?.send("video", camera)
         return
       }
       return mine.capture.addCamera().then(() => {

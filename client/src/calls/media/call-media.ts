@@ -215,6 +215,9 @@ export async function flipCamera(track: MediaStreamTrack): Promise<MediaStreamTr
   return flipped
 }
 
+/** A camera that is switched off sends black pictures: the others see the face instead. */
+export const isSeen = ({ kind, enabled }: MediaStreamTrack) => kind === "audio" || enabled
+
 export const senderOf = (pc: RTCPeerConnection | null, kind: "audio" | "video"): RTCRtpSender | null =>
   pc?.getSenders().find(({ track }) => track?.kind === kind) ?? null
 

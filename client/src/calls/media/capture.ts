@@ -221,6 +221,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       const track = camera()
       if (track) track.enabled = !camOff
       host.show({ camOff })
+      void sendCamera(liveCamera())
       void reopen()
     },
 

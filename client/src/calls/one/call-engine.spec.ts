@@ -124,6 +124,9 @@ test("nobody is seen whose camera is off or whose app is away", async ({ caller 
     return engine.getState().localStream?.getVideoTracks()[0]?.enabled
   })
   expect(isOn).toBe(false)
+  await expect.poll(() => isSeen(boris)).toBe(false)
+  await anna.page.evaluate(() => window.calls.engine.toggleCam())
+  await expect.poll(() => isSeen(boris)).toBe(true)
 })
 
 test("who can't answer for want of a microphone reads why", async ({ caller }) => {

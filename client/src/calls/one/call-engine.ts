@@ -18,6 +18,7 @@ import {
   fetchIceServers,
   getCallMedia,
   hasSendrecvVideo,
+  isSeen,
   mediaErrorText,
   preferVp8,
   videoTransceiver,
@@ -179,7 +180,8 @@ export function createCallEngine(app: AppStore) {
       async send(kind, track) {
         const { call } = view()
         // In a voice call "call:video" tells of the picture's end; a camera that rests for a while needs an offer.
-        await mine.link.send(kind, track, stream, call?.call_type === "audio" && !call.myVideo)
+        const told = call?.call_type === "audio" && !call.myVideo
+        await mine.link.send(kind, track && isSeen(track) ? track : null, stream, told)
       },
       show: (patch) => isOn(mine) && update(patch),
       publish: (localStream) => isOn(mine) && store.setState({ localStream }),
@@ -259,7 +261,7 @@ export function createCallEngine(app: AppStore) {
       if (!isOn(mine)) return
       const { link } = mine
       const pc = link.open(servers, relay)
-      link.addTracks(capture.tracks(), capture.stream)
+      await link.addTracks(capture.tracks(), capture.stream)
       if (call_type === "audio") {
         try {
           pc.addTransceiver("video", { direction: "sendrecv", streams: [capture.stream] })
@@ -335,7 +337,7 @@ export function createCallEngine(app: AppStore) {
       if (!isWarm) warm?.pc?.close()
       mine.warm = null
       const pc = link.open(servers, call.relay === true, isWarm ? warm.pc : null)
-      link.addTracks(capture.tracks(), capture.stream)
+      await link.addTracks(capture.tracks(), capture.stream)
       await link.applyOffer(pc, view().call?.offer ?? call.offer)
       let canVideo = false
       const transceiver = call.call_type === "audio" ? videoTransceiver(pc) : null

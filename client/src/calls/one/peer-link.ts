@@ -10,6 +10,7 @@ import {
   chosenPair,
   createTimers,
   IS_APPLE_WEBKIT,
+  isSeen,
   senderOf,
   sendVideo,
   statsOf,
@@ -246,8 +247,10 @@ export function createPeerLink(host: PeerLinkHost) {
       watch(pc)
       return pc
     },
-    addTracks(tracks: MediaStreamTrack[], stream: MediaStream) {
+    async addTracks(tracks: MediaStreamTrack[], stream: MediaStream) {
       for (const track of tracks) pc?.addTrack(track, stream)
+      // Its place is kept for when it is switched on.
+      if (pc && !tracks.every(isSeen)) await sendVideo(pc, null, stream)
     },
     armWatchdog,
     /** The other side wants a restart. Both notice a lost network: an offer that is on its way must not be replaced. */

@@ -134,7 +134,7 @@ export function CallOverlay(props: CallOverlayProps) {
       <Picture
         element={remoteVideo}
         large={!localIsLarge}
-        shown={showRemote}
+        shown={showRemote && (!isPill || remotePicture !== undefined)}
         waiting={!remoteReady.ready || !remotePicture}
         onClick={swap(localIsLarge)}
         {...remoteReady.events}
@@ -150,8 +150,9 @@ export function CallOverlay(props: CallOverlayProps) {
       />
       {isFull && (
         <NoPicture
-          {...{ call, localIsLarge, localStream }}
-          ready={localIsLarge ? localReady.ready && !camOff : remoteReady.ready && remotePicture !== undefined}
+          {...{ call, localIsLarge }}
+          isOff={localIsLarge ? camOff : remoteStream !== null && !remotePicture}
+          ready={localIsLarge ? localReady.ready : remoteReady.ready}
         />
       )}
     </div>
@@ -245,9 +246,16 @@ function Picture({ element, large, shown, waiting, mirrored, onClick, ...events 
   )
 }
 
-function NoPicture({ call, localIsLarge, ready }: { call: CallState; localIsLarge: boolean; ready: boolean }) {
-  if (ready) return null
-  const text = localIsLarge ? (call.camOff ? "Камера выключена" : "Включаем камеру…") : "Подключаем видео…"
+interface NoPictureProps {
+  call: CallState
+  localIsLarge: boolean
+  isOff: boolean
+  ready: boolean
+}
+
+function NoPicture({ call, localIsLarge, isOff, ready }: NoPictureProps) {
+  if (ready && !isOff) return null
+  const text = isOff ? "Камера выключена" : localIsLarge ? "Включаем камеру…" : "Подключаем видео…"
   return (
     <div className={css.noPicture}>
       {!localIsLarge && <Avatar user={call.peer} size={150} />}

@@ -286,14 +286,26 @@ function Talk(props: FullProps) {
 
   if (other) {
     const sharing = call.screen ? "Вы показываете экран · " : other.screen ? "Показывает экран · " : ""
-    const where = call.adhoc || !call.chat_name ? "" : `${call.chat_name}\u00a0· `
-    const status = !isActive
-      ? "Подключение…"
-      : other.reconnecting
-        ? "Переподключение…"
-        : other.stream
-          ? `${sharing}${where}${clock}${calling}`
-          : "Подключаем…"
+    const where = !call.adhoc && call.chat_name && (
+      <>
+        <span className={group.where}>{call.chat_name}</span>
+        {"\u00a0· "}
+      </>
+    )
+    const status = !isActive ? (
+      "Подключение…"
+    ) : other.reconnecting ? (
+      "Переподключение…"
+    ) : other.stream ? (
+      <>
+        {sharing}
+        {where}
+        {clock}
+        {calling}
+      </>
+    ) : (
+      "Подключаем…"
+    )
     const line = (
       <p className={css.status} role="status">
         {problem || status}
