@@ -1,34 +1,20 @@
 import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
-import { type FormEvent, type PointerEvent, useEffect, useRef, useState } from "react"
+import { type PointerEvent, useEffect, useRef, useState } from "react"
 import { peerName } from "@/conversation/shared/chat-rights.ts"
-import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
-import { useLoad } from "@/core/hooks/use-load.ts"
-import { useAppStore } from "@/core/session/use-app.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
-import {
-  Avatar,
-  askConfirm,
-  Icon,
-  IconBtn,
-  Layer,
-  Modal,
-  Row,
-  Sheet,
-  Spinner,
-  useToast,
-  Waiting,
-} from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Icon, IconBtn, Layer, Modal, Spinner } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { ReportSheet } from "@/screens.ts"
 import type { ReportTarget } from "../shared/report-target.ts"
-import { useDraft } from "../use-draft.ts"
-import { hideStoryAuthor, loadStoryViews, viewStory } from "./feed.ts"
+import { viewStory } from "./feed.ts"
 import { deleteStory, type OpenStory, openStory } from "./open-story.ts"
-import { sendStoryReply } from "./send-story-reply.ts"
 import css from "./stories.module.css"
+import { StoryMenu } from "./story-menu.tsx"
 import { firstUnseenStory, isLongText, STORY_KINDS, timeAgo } from "./story-payload.ts"
+import { StoryReply } from "./story-reply.tsx"
+import { StoryViewsSheet } from "./story-views-sheet.tsx"
 
 export interface StoryGroup {
   user: User
@@ -37,10 +23,8 @@ export interface StoryGroup {
 }
 
 const STORY_DURATIONS = { image: 5000, text: 6000, video: 5000 }
-const STORY_REACTIONS = ["❤️", "🔥", "😂", "😮", "😢", "👍"]
 const TICK_MS = 50
 const HOLD_MS = 220
-const REPLY_MAX = 2000
 
 interface Props {
   groups: StoryGroup[]
@@ -289,11 +273,11 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
           </button>
         </footer>
       ) : (
-        <Reply author={user} story={story} opened={opened} onReplying={setReplying} />
+        <StoryReply author={user} story={story} opened={opened} onReplying={setReplying} />
       )}
       {sheet === "views" && <StoryViewsSheet story={story} onClose={() => setSheet(null)} />}
       {sheet === "menu" && (
-        <Menu
+        <StoryMenu
           {...{ user, mine, name }}
           onRemove={() => void remove()}
           onReport={() => setSheet("report")}
@@ -314,155 +298,4 @@ function reportOf(story: Story, opened: OpenStory | null, { id }: User, title: s
   const kind = STORY_KINDS[story.kind].toLowerCase()
   const attachNote = `История (${kind}, ${timeAgo(story.created_at)}): ${about}`
   return { product: "user", kind: "story", id, title, block: id, attachNote }
-}
-
-interface ReplyProps {
-  author: User
-  story: Story
-  opened: OpenStory | null
-  onReplying: (on: boolean) => void
-}
-
-function Reply({ author, story, opened, onReplying }: ReplyProps) {
-  const app = useAppStore()
-  const toast = useToast()
-  const field = useRef<HTMLInputElement>(null)
-  const [text, setText] = useDraft(`story_${story.id}`)
-  const typed = useRef(text)
-  typed.current = text
-  const [focused, setFocused] = useState(false)
-  const [send, sending] = useAction(async () => {
-    await sendStoryReply(app, author, story, opened?.payload, { text: text.trim() })
-    // What was typed meanwhile is the next one.
-    if (typed.current === text) {
-      setText("")
-      field.current?.blur()
-    }
-    toast("Ответ отправлен в личные сообщения", "success")
-  })
-  // The next story is somebody else's: what is written here would go to the wrong person.
-  const isBusy = focused || sending || text !== ""
-  useEffect(() => onReplying(isBusy), [isBusy, onReplying])
-  useDismiss(LEVELS.viewer, () => field.current?.blur(), focused)
-
-  const react = async (reaction: string) => {
-    void viewStory(story.id, reaction)
-    try {
-      await sendStoryReply(app, author, story, opened?.payload, { text: reaction, reaction })
-      toast("Реакция отправлена", "success")
-    } catch (error) {
-      tellFailure(toast, error)
-    }
-  }
-  return (
-    <footer className={css.bottom}>
-      <div className={css.reactions}>
-        {STORY_REACTIONS.map((emoji) => (
-          <button key={emoji} type="button" onClick={() => void react(emoji)}>
-            {emoji}
-          </button>
-        ))}
-      </div>
-      <form
-        onSubmit={(event: FormEvent) => {
-          event.preventDefault()
-          void send()
-        }}
-      >
-        <input
-          ref={field}
-          className="input"
-          maxLength={REPLY_MAX}
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-          onFocus={() => setFocused(true)}
-          onBlur={() => setFocused(false)}
-          placeholder="Ответить…"
-          aria-label="Ответить"
-        />
-        <button type="submit" className={css.send} aria-label="Отправить" disabled={sending || !text.trim()}>
-          <Icon name="send" size={20} />
-        </button>
-      </form>
-    </footer>
-  )
-}
-
-interface MenuProps {
-  user: User
-  mine: boolean
-  name: string
-  onRemove: () => void
-  onReport: () => void
-  onLeave: () => void
-  onClose: () => void
-}
-
-function Menu({ user, mine, name, onRemove, onReport, onLeave, onClose }: MenuProps) {
-  const app = useAppStore()
-  const toast = useToast()
-  const [hide] = useAction(async () => {
-    await hideStoryAuthor(user.id)
-    toast(`Истории ${user.display_name} больше не покажутся. Вернуть — Настройки → Приватность`, "success")
-    onLeave()
-  })
-  const [block] = useAction(async () => {
-    const sure = await askConfirm({
-      title: `Заблокировать ${user.display_name}?`,
-      text: "Не сможет писать и звонить вам, вы не увидите истории друг друга.",
-      confirmLabel: "Заблокировать",
-      danger: true,
-    })
-    if (!sure) return
-    await app.getState().blockUser(user.id, true)
-    toast("Заблокирован", "success")
-    onLeave()
-  })
-  return (
-    <Sheet open title={name} className="over-viewer" onClose={onClose}>
-      <div className="list">
-        {mine ? (
-          <Row
-            icon="trash"
-            danger
-            title="Удалить историю"
-            onClick={() => {
-              onClose()
-              onRemove()
-            }}
-          />
-        ) : (
-          <>
-            <Row icon="eyeOff" title="Не показывать истории" sub="Человек не узнает" onClick={() => void hide()} />
-            <Row icon="warn" title="Пожаловаться" onClick={onReport} />
-            <Row icon="ban" danger title="Заблокировать" onClick={() => void block()} />
-          </>
-        )}
-      </div>
-    </Sheet>
-  )
-}
-
-function StoryViewsSheet({ story, onClose }: { story: Story; onClose: () => void }) {
-  const { data, error, reload } = useLoad((signal) => loadStoryViews(story.id, signal), [story.id])
-  const title = data ? `Просмотрели: ${data.views.length} из ${data.audience}` : "Просмотры"
-  return (
-    <Sheet open title={title} className="over-viewer" onClose={onClose}>
-      {!data && <Waiting error={error} onRetry={reload} />}
-      {data?.views.length === 0 && <p className="hint">Пока никто не посмотрел</p>}
-      {data && data.views.length > 0 && (
-        <div className="list">
-          {data.views.map(({ user, viewed_at, reaction }) => (
-            <Row
-              key={user.id}
-              left={<Avatar user={user} size={38} />}
-              title={user.display_name}
-              sub={timeAgo(viewed_at)}
-              right={reaction}
-            />
-          ))}
-        </div>
-      )}
-    </Sheet>
-  )
 }
