@@ -1,7 +1,8 @@
 import { type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react"
 import { cls } from "@/core/ui/cls.ts"
 import { trackDrag } from "@/core/ui/gestures.ts"
-import { Icon, IconBtn } from "@/core/ui/kit.ts"
+import { Icon, IconBtn, Modal } from "@/core/ui/kit.ts"
+import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import css from "./call.module.css"
 import { HANG_UP } from "./call-controls.tsx"
 
@@ -81,3 +82,28 @@ export function PillButtons({ muted, hangUp = "Завершить", onToggleMute
     </>
   )
 }
+
+interface RoomProps {
+  label: string
+  className?: string
+  /** Missing: there is nowhere to go back to. */
+  onBack?: () => void
+  children: ReactNode
+}
+
+/** A call that fills the window. */
+export function CallRoom({ label, className, onBack, children }: RoomProps) {
+  // Above whatever lies below the call, a broadcast too.
+  const [level] = useState(() => levelAbove(LEVELS.call))
+  return (
+    <Modal className={cls(css.full, className)} label={label} level={level} onClose={() => onBack?.()}>
+      {children}
+    </Modal>
+  )
+}
+
+export const Safe = () => (
+  <p className={css.safe}>
+    <Icon name="lock" size={13} /> Защищено сквозным шифрованием
+  </p>
+)

@@ -12,7 +12,7 @@ import { TRANSPARENT_POSTER } from "../shared/video.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
 import css from "./call.module.css"
 import { CallButton, type MenuItem } from "./call-controls.tsx"
-import { Frame, PillButtons } from "./call-frame.tsx"
+import { CallRoom, Frame, PillButtons, Safe } from "./call-frame.tsx"
 import { TalkTop, useProblem, useTalkPad } from "./talk-pad.tsx"
 import { attachStream, fmtCallClock, liveVideo, markVideoReady, useHiddenButtons, useSeconds } from "./video.ts"
 
@@ -191,7 +191,7 @@ export function CallOverlay(props: CallOverlayProps) {
         {isFull && (
           <FullView
             {...props}
-            {...{ level, clock, hasVideo, isActive, offersPip, hidden }}
+            {...{ clock, hasVideo, isActive, offersPip, hidden }}
             videoLayout={hasVideo && (isActive || preCallVideo)}
             bothShown={showRemote && showLocal && !localForced}
             onMinimise={() => setMinimised(true)}
@@ -265,7 +265,6 @@ function NoPicture({ call, localIsLarge, isOff, ready }: NoPictureProps) {
 }
 
 interface FullProps extends CallOverlayProps {
-  level: number
   clock: string
   hasVideo: boolean
   isActive: boolean
@@ -278,7 +277,7 @@ interface FullProps extends CallOverlayProps {
 }
 
 function FullView(props: FullProps) {
-  const { call, level, localStream, locked, clock, hasVideo, isActive, videoLayout, bothShown, hidden } = props
+  const { call, localStream, locked, clock, hasVideo, isActive, videoLayout, bothShown, hidden } = props
   const { status, call_type, myVideo = false, camOff, emoji, weak, weakLong, reconnecting } = call
   const toast = useToast()
   const [problem, tell] = useProblem(locked)
@@ -326,11 +325,10 @@ function FullView(props: FullProps) {
   })
 
   return (
-    <Modal
-      className={cls(css.full, videoLayout && css.overPicture, hidden && css.uiHidden)}
+    <CallRoom
+      className={cls(videoLayout && css.overPicture, hidden && css.uiHidden)}
       label={`Звонок: ${shownName(call.peer)}`}
-      level={level}
-      onClose={() => onMinimise?.()}
+      onBack={onMinimise}
     >
       <TalkTop onMinimise={onMinimise}>{add}</TalkTop>
       <div className={css.who}>
@@ -340,9 +338,7 @@ function FullView(props: FullProps) {
           </div>
         )}
         <h2>{shownName(call.peer)}</h2>
-        <p className={css.safe}>
-          <Icon name="lock" size={13} /> Защищено сквозным шифрованием
-        </p>
+        <Safe />
         <p className={css.status} role="status">
           {problem || statusText(call, clock)}
         </p>
@@ -386,7 +382,7 @@ function FullView(props: FullProps) {
         )}
       </footer>
       {keyOpen && emoji && <KeyCard emoji={emoji} onClose={() => setKeyOpen(false)} />}
-    </Modal>
+    </CallRoom>
   )
 }
 

@@ -1,39 +1,23 @@
 import type { User } from "@contract/user.ts"
 import { type ReactNode, useEffect, useState } from "react"
 import { useStore } from "zustand"
-import { useAction } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Icon, Layer, Modal, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { Avatar, Icon, Layer, useToast } from "@/core/ui/kit.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import type { GroupCallEngine } from "../group/group-engine.ts"
-import type { GroupCallState, GroupPeer } from "../group/group-state.ts"
 import { facingOf } from "../media/call-media.ts"
 import css from "./call.module.css"
-import { CallButton, CallPad, HANG_UP, SpeakerButton } from "./call-controls.tsx"
-import { Frame, PillButtons } from "./call-frame.tsx"
+import { CallButton } from "./call-controls.tsx"
+import { CallRoom, Frame, PillButtons, Safe } from "./call-frame.tsx"
 import group from "./group.module.css"
+import { type FullProps, type GroupOverlayProps, nameOf, type Tile, type ViewProps } from "./group-view.ts"
 import { joinNames } from "./join-names.ts"
 import { ParticipantTile, Voice } from "./participant-tile.tsx"
 import { TalkTop, useProblem, useTalkPad } from "./talk-pad.tsx"
 import { fmtCallClock, liveVideo, useHiddenButtons, useSeconds } from "./video.ts"
+import { VoiceRoom } from "./voice-room.tsx"
 
 const MOST_PEOPLE = 8
-
-interface Props {
-  gc: GroupCallEngine
-  me: User
-  /** Over the app lock nothing else can be reached. */
-  locked?: boolean
-  onJoin: () => void
-  onAdd?: () => void
-  canModerate?: boolean
-}
-
-interface Tile extends Partial<GroupPeer> {
-  user: User
-}
-
-const nameOf = (user: User | undefined, nobody = "…") => user?.display_name || nobody
 
 /** Everybody else: first as the server lists them, then whoever it doesn't list yet. */
 function useTiles(gc: GroupCallEngine, me: User) {
@@ -48,7 +32,7 @@ function useTiles(gc: GroupCallEngine, me: User) {
   return { room, tiles, ringing }
 }
 
-export function GroupCallOverlay(props: Props) {
+export function GroupCallOverlay(props: GroupOverlayProps) {
   const { gc, me, locked } = props
   const { call } = useStore(gc)
   const { room, tiles, ringing } = useTiles(gc, me)
@@ -96,47 +80,12 @@ export function GroupCallOverlay(props: Props) {
   )
 }
 
-interface ViewProps extends Props {
-  call: GroupCallState
-  tiles: Tile[]
-  ringing: User[]
-  hands: number[]
-  title: string
-  clock: string
-  video: boolean
-  isActive: boolean
-}
-
-interface RoomProps {
-  label: string
-  className?: string
-  /** Missing: there is nowhere to go back to. */
-  onBack?: () => void
-  children: ReactNode
-}
-
-function Room({ label, className, onBack, children }: RoomProps) {
-  // Above whatever lies below the call, a broadcast too.
-  const [level] = useState(() => levelAbove(LEVELS.call))
-  return (
-    <Modal className={cls(css.full, className)} label={label} level={level} onClose={() => onBack?.()}>
-      {children}
-    </Modal>
-  )
-}
-
-const Safe = () => (
-  <p className={css.safe}>
-    <Icon name="lock" size={13} /> Защищено сквозным шифрованием
-  </p>
-)
-
 function Incoming({ gc, me, call, video, inside, title, onJoin }: ViewProps & { inside: User[] }) {
   const { adhoc, from_user: caller } = call
   const kind = video ? "видеозвонок" : "звонок"
   const others = inside.filter(({ id }) => id !== me.id && id !== caller?.id)
   return (
-    <Room label={`Входящий ${kind}`}>
+    <CallRoom label={`Входящий ${kind}`}>
       <div className={css.who}>
         <div className={cls(css.face, css.calling)}>
           <Avatar user={caller ?? { display_name: title }} size={168} />
@@ -160,7 +109,7 @@ function Incoming({ gc, me, call, video, inside, title, onJoin }: ViewProps & { 
           onClick={onJoin}
         />
       </div>
-    </Room>
+    </CallRoom>
   )
 }
 
@@ -207,10 +156,6 @@ function SmallView({ gc, call, tiles, title, clock, video, pip }: ViewProps & { 
       <PillButtons muted={call.muted} hangUp="Выйти" onToggleMute={gc.toggleMute} onHangup={gc.leave} />
     </>
   )
-}
-
-interface FullProps extends ViewProps {
-  onMinimise: () => void
 }
 
 function usePad(props: FullProps, tell: (text: string) => void) {
@@ -313,7 +258,7 @@ function Talk(props: FullProps) {
     )
     if (!video) {
       return (
-        <Room label={`Звонок: ${nameOf(other.user)}`} onBack={onMinimise}>
+        <CallRoom label={`Звонок: ${nameOf(other.user)}`} onBack={onMinimise}>
           {top}
           <div className={css.who}>
             <div className={css.face}>
@@ -324,7 +269,7 @@ function Talk(props: FullProps) {
             {line}
           </div>
           {pad}
-        </Room>
+        </CallRoom>
       )
     }
     const [large, small] = [cls(group.whole), group.corner]
@@ -344,7 +289,7 @@ function Talk(props: FullProps) {
             onClick: swapped ? undefined : () => setSwapped(true),
           })}
         </div>
-        <Room
+        <CallRoom
           label={`Звонок: ${nameOf(other.user)}`}
           className={cls(css.overPicture, hidden && css.uiHidden)}
           onBack={onMinimise}
@@ -356,14 +301,14 @@ function Talk(props: FullProps) {
           </div>
           {isActive && <p className={css.hint}>Нажмите на маленькое окно, чтобы поменять местами</p>}
           <footer className={css.bottom}>{pad}</footer>
-        </Room>
+        </CallRoom>
       </>
     )
   }
 
   const screens = tiles.filter(({ screen }) => screen)
   return (
-    <Room label={title} className={cls(hidden && group.bare)} onBack={onMinimise}>
+    <CallRoom label={title} className={cls(hidden && group.bare)} onBack={onMinimise}>
       {top}
       <div className={group.head}>
         <b>{title}</b>
@@ -388,97 +333,6 @@ function Talk(props: FullProps) {
         {tiles.filter(({ screen }) => !screen).map((tile) => theirs(tile, { label: nameOf(tile.user) }))}
       </div>
       <footer className={group.foot}>{pad}</footer>
-    </Room>
-  )
-}
-
-/** Nobody is rung; hands go up, and administrators keep order. */
-function VoiceRoom(props: FullProps) {
-  const { gc, me, call, tiles, hands, title, clock, isActive, canModerate, locked, onMinimise } = props
-  const [problem, tell] = useProblem(locked)
-  const [speaker] = useAction(gc.toggleSpeaker, tell)
-  const [moderate] = useAction(gc.moderate, tell)
-  const [chosen, setChosen] = useState<User | null>(null)
-  const people = tiles.length + 1
-  const isUp = hands.includes(me.id)
-  const handName = (id: number) => (id === me.id ? "Вы" : nameOf(tiles.find(({ user }) => user.id === id)?.user))
-  const act = (action: "lower" | "mute") => {
-    const user = chosen
-    setChosen(null)
-    if (user) void moderate(user.id, action)
-  }
-  const person = (user: User, name: string, reconnecting = false) => (
-    <button
-      key={user.id}
-      type="button"
-      className={group.person}
-      disabled={!canModerate || user.id === me.id || locked}
-      onClick={() => setChosen(user)}
-    >
-      <span className={group.face}>
-        <Avatar user={user} size={64} />
-        {hands.includes(user.id) && <i className={group.hand}>✋</i>}
-        {user.id === me.id && call.muted && (
-          <i className={group.quiet}>
-            <Icon name="micOff" size={14} />
-          </i>
-        )}
-      </span>
-      <span>
-        {name}
-        {reconnecting && " · связь…"}
-      </span>
-    </button>
-  )
-  return (
-    <Room label={title} onBack={onMinimise}>
-      <TalkTop onMinimise={isActive && !locked ? onMinimise : undefined} />
-      <div className={group.head}>
-        <b>{title}</b>
-        <span role="status">{problem || (isActive ? `Голосовой чат · ${people} · ${clock}` : "Подключение…")}</span>
-      </div>
-      {hands.length > 0 && <p className={group.hands}>✋ Подняли руку: {hands.map(handName).join(", ")}</p>}
-      <div className={group.people}>
-        {person(me, "Вы")}
-        {tiles.map(({ user, reconnecting }) => person(user, nameOf(user), reconnecting))}
-      </div>
-      {canModerate && (
-        <p className={group.note}>
-          Вы администратор: нажмите на участника, чтобы опустить ему руку или выключить микрофон
-        </p>
-      )}
-      <CallPad>
-        <SpeakerButton call={call} onToggle={() => void speaker()} />
-        <CallButton
-          label={call.muted ? "Микрофон выкл." : "Микрофон"}
-          icon={call.muted ? "micOff" : "mic"}
-          on={call.muted}
-          title={call.muted ? "Включить микрофон" : "Выключить микрофон"}
-          onClick={gc.toggleMute}
-        />
-        <CallButton
-          label={isUp ? "Опустить руку" : "Поднять руку"}
-          icon="hand"
-          on={isUp}
-          title={isUp ? "Опустить руку" : "Поднять руку — администратор увидит"}
-          disabled={!isActive}
-          onClick={() => gc.raiseHand(!isUp)}
-        />
-        <CallButton label="Выйти" look="hang" {...HANG_UP} onClick={gc.leave} />
-      </CallPad>
-      <Sheet
-        open={chosen !== null}
-        className="over-call"
-        title={nameOf(chosen ?? undefined, "Участник")}
-        onClose={() => setChosen(null)}
-      >
-        <div className="list">
-          {chosen && hands.includes(chosen.id) && (
-            <Row icon="check" title="Опустить руку" onClick={() => act("lower")} />
-          )}
-          <Row icon="micOff" title="Выключить микрофон" sub="Сможет включить снова сам" onClick={() => act("mute")} />
-        </div>
-      </Sheet>
-    </Room>
+    </CallRoom>
   )
 }
