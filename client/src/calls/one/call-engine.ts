@@ -1,4 +1,4 @@
-import type { CallCheck, CallEvents, CallInvite, CallKind, Candidate } from "@contract/calls.ts"
+import type { CallCheck, CallEvents, CallInvite, CallKind } from "@contract/calls.ts"
 import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
@@ -29,16 +29,15 @@ import { prepareIosCallAudio } from "../media/ios-route.ts"
 import { createNativeActions } from "../media/native-actions.ts"
 import { createNativeAudio, hasNativeRoute } from "../media/native-audio.ts"
 import { isSameCall, ring } from "../media/ringing.ts"
-import { playBusyTone, startRingback, startWaitingTone } from "../media/tones.ts"
+import { playBusyTone, startRingback } from "../media/tones.ts"
 import { type MaskKind, saveVoiceMaskPref } from "../shared/voice-mask.ts"
 import type { CallMoved, CallState, CallView } from "./call-state.ts"
 import { createPeerLink, type PeerLink, prewarmPeer } from "./peer-link.ts"
+import { createWaitingCall } from "./waiting-call.ts"
 
 const RING_MS = 45_000
-const WAITING_MS = 50_000
 const REINVITE_MS = 6000
 const ENDED_MS = 60_000
-const MOST_WAITING_ICE = 80
 const WARM_MS = 20 * 60_000
 
 /** One call, from its first press or ring to its end. After every await: is it still the one? */
@@ -72,10 +71,10 @@ export function createCallEngine(app: AppStore) {
     moved: null,
   }))
   const timers = createTimers()
+  const second = createWaitingCall(store)
   let talk: Talk | null = null
   let busyElsewhere = false
   let stopTone = () => {}
-  let stopWaitingTone = () => {}
 
   const view = store.getState
   const update = (patch: Partial<CallState>) =>
@@ -424,32 +423,19 @@ export function createCallEngine(app: AppStore) {
   }
 
   // A second call.
-  function setWaitingCall(waiting: CallInvite | null) {
-    const had = view().waiting !== null
-    store.setState({ waiting })
-    if (waiting) timers.set("waiting", WAITING_MS, () => setWaitingCall(null))
-    else timers.clear("waiting")
-    if (had === (waiting !== null)) return
-    stopWaitingTone()
-    stopWaitingTone = waiting ? startWaitingTone() : () => {}
-  }
   function promote() {
-    const { waiting } = view()
-    if (!waiting || talk || busyElsewhere) return
-    setWaitingCall(null)
-    onIncomingCall(waiting)
+    const waiting = talk || busyElsewhere ? null : second.end()
+    if (waiting) onIncomingCall(waiting)
   }
   function declineWaiting() {
-    const { waiting } = view()
+    const waiting = second.end()
     if (!waiting) return
     emit("call:busy", { to_user_id: waiting.from_user.id })
     actions.forget(waiting.chat_id)
-    setWaitingCall(null)
   }
   function answerWaiting() {
-    const { waiting } = view()
+    const waiting = second.end()
     if (!waiting) return
-    setWaitingCall(null)
     if (talk) {
       send(talk.isCaller || talk.answered ? "call:hangup" : "call:reject")
       teardown("switch")
@@ -485,16 +471,13 @@ export function createCallEngine(app: AppStore) {
       writeIceCache(invite.ice_servers)
       const { waiting, call } = view()
       const from = invite.from_user.id
-      if (waiting?.from_user.id === from) {
-        const ice = [...(waiting.ice ?? []), ...(invite.ice ?? [])].slice(-MOST_WAITING_ICE)
-        return setWaitingCall({ ...invite, offer: invite.offer ?? waiting.offer, ice })
-      }
+      if (second.from(from)) return second.begin(invite)
       if (talk?.peer.id === from) {
         if (joinRunning(talk, invite)) return
       } else if (talk || busyElsewhere) {
         if (waiting || (!busyElsewhere && call?.status === "ringing-in")) return emit("call:busy", { to_user_id: from })
         talk?.diag.log("waiting")
-        return setWaitingCall({ ...invite, ice: (invite.ice ?? []).slice(-MOST_WAITING_ICE) })
+        return second.begin(invite)
       }
       onIncomingCall(invite)
     },
@@ -554,10 +537,10 @@ export function createCallEngine(app: AppStore) {
       store.setState({ denied: { ...refusal, peer, chat_id, call_type } })
     },
     "call:hangup"({ from_user }) {
-      const { waiting } = view()
-      if (waiting && waiting.from_user.id === from_user?.id) {
+      const waiting = second.from(from_user?.id)
+      if (waiting) {
         actions.forget(waiting.chat_id)
-        return setWaitingCall(null)
+        return void second.end()
       }
       if (!isCurrentPeer(from_user?.id) || hasFailed()) return
       // Also without a call: the phone may ring for one that the page never heard of, and have been answered.
@@ -566,7 +549,7 @@ export function createCallEngine(app: AppStore) {
     },
     "call:taken"({ from_user_id }) {
       if (!from_user_id) return
-      if (view().waiting?.from_user.id === from_user_id) return setWaitingCall(null)
+      if (second.from(from_user_id)) return void second.end()
       if (!talk || talk.peer.id !== from_user_id || talk.isCaller || talk.link.isConnected()) return
       if (hasFailed()) return
       talk.diag.log("taken-elsewhere")
@@ -578,11 +561,9 @@ export function createCallEngine(app: AppStore) {
     },
     "call:ice"({ candidate, from_user_id }) {
       if (!candidate) return
-      const { waiting } = view()
-      if (waiting && waiting.from_user.id === from_user_id) {
-        const ice: Candidate[] = waiting.ice ?? []
-        if (ice.length < MOST_WAITING_ICE) store.setState({ waiting: { ...waiting, ice: [...ice, candidate] } })
-      } else if (talk && isCurrentPeer(from_user_id)) void talk.link.addCandidate(candidate)
+      const waiting = second.from(from_user_id)
+      if (waiting) second.addCandidate(waiting, candidate)
+      else if (talk && isCurrentPeer(from_user_id)) void talk.link.addCandidate(candidate)
     },
   })
 
@@ -659,7 +640,7 @@ export function createCallEngine(app: AppStore) {
     listen("vm:call-end-push", (ended, event) => {
       const { waiting, call } = view()
       actions.forget(Number(ended.chat_id))
-      if (waiting && isSameCall(waiting, ended)) return setWaitingCall(null)
+      if (waiting && isSameCall(waiting, ended)) return void second.end()
       if (call?.status !== "ringing-in") return
       if (isSameCall(call, ended)) teardown("ring-ended")
       // The phone goes on ringing: it does so for this one.
@@ -676,7 +657,7 @@ export function createCallEngine(app: AppStore) {
   actions.readStored()
 
   function stop() {
-    setWaitingCall(null)
+    second.end()
     // Other devices ring on.
     if (view().call?.status === "ringing-in") teardown("hangup")
     else if (talk) hangup()
