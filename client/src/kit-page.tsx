@@ -12,7 +12,6 @@ import {
   Field,
   Icon,
   IconBtn,
-  LoadError,
   PremiumStar,
   Row,
   Screen,
@@ -22,6 +21,7 @@ import {
   ToastProvider,
   Toggle,
   useToast,
+  Waiting,
 } from "@/core/ui/kit.ts"
 import { Logo } from "@/core/ui/logo.tsx"
 import { encodeQr, qrSvgPath } from "@/core/ui/qr.ts"
@@ -79,7 +79,19 @@ function Buttons() {
           <span className="badge muted">128</span>
           <Spinner />
         </div>
+        <div className="chips">
+          <button type="button" aria-pressed="true">
+            Все
+          </button>
+          <button type="button" aria-pressed="false">
+            Новости
+          </button>
+          <button type="button" aria-pressed="false">
+            Музыка
+          </button>
+        </div>
       </div>
+      <p className="hint">Пояснение к тому, что стоит рядом.</p>
     </section>
   )
 }
@@ -172,9 +184,7 @@ function Form() {
       </div>
       <div className="card">
         <div className="error">Неверный логин или пароль</div>
-        <div className="notice" style={{ marginTop: 8 }}>
-          Ссылка похожа на чужой сайт. Не вводите пароли и данные карты.
-        </div>
+        <div className="notice">Ссылка похожа на чужой сайт. Не вводите пароли и данные карты.</div>
       </div>
     </section>
   )
@@ -283,7 +293,7 @@ function Screens() {
       </section>
       <section className={css.frame}>
         <Screen title="Кошелёк" className="static" bodyClass="pad nav" right={<IconBtn name="clock" title="История" />}>
-          <LoadError onRetry={() => {}} />
+          <Waiting error="Нет связи с сервером" onRetry={() => {}} />
         </Screen>
       </section>
     </>
