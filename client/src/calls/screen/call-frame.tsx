@@ -1,10 +1,30 @@
 import { type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react"
 import { cls } from "@/core/ui/cls.ts"
 import { trackDrag } from "@/core/ui/gestures.ts"
-import { Icon, IconBtn, Modal } from "@/core/ui/kit.ts"
+import { Icon, IconBtn, Modal, useToast } from "@/core/ui/kit.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import css from "./call.module.css"
 import { HANG_UP } from "./call-controls.tsx"
+import { fmtCallClock, useSeconds } from "./video.ts"
+
+type Running = { status: string; since?: number; maskError?: string | null } | null
+
+/** The window of a call, which may be small while it runs. */
+export function useCallWindow(call: Running) {
+  const toast = useToast()
+  const [minimised, setMinimised] = useState(false)
+  const [level] = useState(() => levelAbove(LEVELS.call))
+  const clock = fmtCallClock(useSeconds(call?.since))
+  const isActive = call?.status === "active"
+  const maskError = call?.maskError
+  useEffect(() => {
+    if (!isActive) setMinimised(false)
+  }, [isActive])
+  useEffect(() => {
+    if (maskError) toast(maskError, "error")
+  }, [maskError, toast])
+  return { level, clock, minimised, setMinimised }
+}
 
 interface FrameProps {
   isPill: boolean

@@ -5,16 +5,15 @@ import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Icon, Layer, Modal, useToast } from "@/core/ui/kit.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import { shownName } from "@/core/ui/person.ts"
-import { facingOf } from "../media/call-media.ts"
 import { IS_IOS_NATIVE, playRemoteCallAudio } from "../media/ios-route.ts"
 import type { CallState } from "../one/call-state.ts"
 import { TRANSPARENT_POSTER } from "../shared/video.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
 import css from "./call.module.css"
 import { CallButton, type MenuItem } from "./call-controls.tsx"
-import { CallRoom, Frame, PillButtons, Safe } from "./call-frame.tsx"
+import { CallRoom, Frame, PillButtons, Safe, useCallWindow } from "./call-frame.tsx"
 import { TalkTop, useProblem, useTalkPad } from "./talk-pad.tsx"
-import { attachStream, fmtCallClock, liveVideo, markVideoReady, useHiddenButtons, useSeconds } from "./video.ts"
+import { attachStream, isMirrored, liveVideo, markVideoReady, useHiddenButtons } from "./video.ts"
 
 interface CallOverlayProps {
   call: CallState
@@ -57,17 +56,14 @@ function statusText(call: CallState, clock: string): string {
 /** The whole screen of a call between two, its small pill, and its picture in a picture. */
 export function CallOverlay(props: CallOverlayProps) {
   const { call, localStream, remoteStream, locked, onHangup, onToggleMute, onEnterPip } = props
-  const { status, call_type, myVideo = false, peerVideo = false, camOff, pip, maskError } = call
-  const toast = useToast()
-  const [minimised, setMinimised] = useState(false)
+  const { status, call_type, myVideo = false, peerVideo = false, camOff, pip } = call
+  const { level, clock, minimised, setMinimised } = useCallWindow(call)
   const [swapped, setSwapped] = useState(false)
-  const [level] = useState(() => levelAbove(LEVELS.call))
   const audio = useRef<HTMLAudioElement>(null)
   const localVideo = useRef<HTMLVideoElement>(null)
   const remoteVideo = useRef<HTMLVideoElement>(null)
   const localReady = useReady(localStream)
   const remoteReady = useReady(remoteStream)
-  const clock = fmtCallClock(useSeconds(call.since))
 
   const isActive = status === "active"
   const isVideoCall = call_type === "video"
@@ -81,7 +77,7 @@ export function CallOverlay(props: CallOverlayProps) {
   const showLocal = isVideoCall || myVideo
   const localForced = (preCallVideo && !remoteStream) || (!isVideoCall && myVideo && !peerVideo)
   const localIsLarge = (swapped && showLocal && !isPill) || localForced
-  const mirrored = localStream?.getVideoTracks()[0] && facingOf(localStream.getVideoTracks()[0]!) !== "environment"
+  const mirrored = isMirrored(localStream)
 
   // The sound has a stream of its own: a picture that comes or goes would interrupt it.
   const voiceTrack = remoteStream?.getAudioTracks()[0]
@@ -98,13 +94,6 @@ export function CallOverlay(props: CallOverlayProps) {
     else if (voice) attachStream(audio.current, voice)
   }, [remoteStream, voice, status, isPill, hasVideo, pip])
   useEffect(() => () => playRemoteCallAudio(null), [])
-
-  useEffect(() => {
-    if (!isActive) setMinimised(false)
-  }, [isActive])
-  useEffect(() => {
-    if (maskError) toast(maskError, "error")
-  }, [maskError, toast])
 
   const browserPip = !hasCallSession() && document.pictureInPictureEnabled
   const offersPip = browserPip && hasVideo && isActive && onEnterPip !== undefined

@@ -2,19 +2,17 @@ import type { User } from "@contract/user.ts"
 import { type ReactNode, useEffect, useState } from "react"
 import { useStore } from "zustand"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Icon, Layer, useToast } from "@/core/ui/kit.ts"
-import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
+import { Avatar, Icon, Layer } from "@/core/ui/kit.ts"
 import type { GroupCallEngine } from "../group/group-engine.ts"
-import { facingOf } from "../media/call-media.ts"
 import css from "./call.module.css"
 import { CallButton } from "./call-controls.tsx"
-import { CallRoom, Frame, PillButtons, Safe } from "./call-frame.tsx"
+import { CallRoom, Frame, PillButtons, Safe, useCallWindow } from "./call-frame.tsx"
 import group from "./group.module.css"
 import { type FullProps, type GroupOverlayProps, nameOf, type Tile, type ViewProps } from "./group-view.ts"
 import { joinNames } from "./join-names.ts"
 import { ParticipantTile, Voice } from "./participant-tile.tsx"
 import { TalkTop, useProblem, useTalkPad } from "./talk-pad.tsx"
-import { fmtCallClock, liveVideo, useHiddenButtons, useSeconds } from "./video.ts"
+import { isMirrored, liveVideo, useHiddenButtons } from "./video.ts"
 import { VoiceRoom } from "./voice-room.tsx"
 
 const MOST_PEOPLE = 8
@@ -36,18 +34,8 @@ export function GroupCallOverlay(props: GroupOverlayProps) {
   const { gc, me, locked } = props
   const { call } = useStore(gc)
   const { room, tiles, ringing } = useTiles(gc, me)
-  const toast = useToast()
-  const [minimised, setMinimised] = useState(false)
-  const [level] = useState(() => levelAbove(LEVELS.call))
-  const clock = fmtCallClock(useSeconds(call?.since))
+  const { level, clock, minimised, setMinimised } = useCallWindow(call)
   const isActive = call?.status === "active"
-  useEffect(() => {
-    if (!isActive) setMinimised(false)
-  }, [isActive])
-  const maskError = call?.maskError
-  useEffect(() => {
-    if (maskError) toast(maskError, "error")
-  }, [maskError, toast])
   if (!call) return null
 
   const isPill = minimised && isActive && !call.pip && !locked
@@ -182,11 +170,6 @@ function usePad(props: FullProps, tell: (text: string) => void) {
     leave: { label: "Выйти", onClick: gc.leave },
     tell,
   })
-}
-
-const isMirrored = (stream: MediaStream | null) => {
-  const camera = stream?.getVideoTracks()[0]
-  return camera !== undefined && facingOf(camera) !== "environment"
 }
 
 /** Two people, or a grid of more. */

@@ -1,6 +1,6 @@
 import { type SyntheticEvent, useEffect, useState } from "react"
 import { isNative, runtimePlatform } from "@/core/base/platform.ts"
-import { countCameras } from "../media/call-media.ts"
+import { countCameras, facingOf } from "../media/call-media.ts"
 
 /** The iPhone's shell doesn't always begin by itself. */
 function nudgeIosPlayback(element: HTMLMediaElement): void {
@@ -72,3 +72,9 @@ export const fmtCallClock = (seconds: number) =>
 
 export const liveVideo = (stream: MediaStream | null | undefined): MediaStreamTrack | undefined =>
   stream?.getVideoTracks().find((track) => track.readyState === "live" && track.enabled)
+
+/** One's own picture looks like a mirror, but for what the camera at the back sees. */
+export function isMirrored(stream: MediaStream | null): boolean {
+  const camera = stream?.getVideoTracks()[0]
+  return camera !== undefined && facingOf(camera) !== "environment"
+}
