@@ -4,6 +4,14 @@ import { listen } from "../base/window-events.ts"
 /** What failed is tried again as soon as the connection is back. */
 export function useRetry(error: Error | undefined, retry: () => unknown): void {
   useEffect(() => {
-    if (error) return listen("vm:socket-connect", () => void retry())
+    if (!error) return
+    const again = () => void retry()
+    // Over a short interruption the socket may live on, and tells nothing.
+    window.addEventListener("online", again)
+    const off = listen("vm:socket-connect", again)
+    return () => {
+      window.removeEventListener("online", again)
+      off()
+    }
   }, [error, retry])
 }
