@@ -2,18 +2,18 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { hasCallSession } from "@/core/native/native.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Icon, Layer, Modal, useToast } from "@/core/ui/kit.ts"
-import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
+import { Avatar, Icon, Layer, useToast } from "@/core/ui/kit.ts"
 import { shownName } from "@/core/ui/person.ts"
 import { IS_IOS_NATIVE, playRemoteCallAudio } from "../media/ios-route.ts"
 import type { CallState } from "../one/call-state.ts"
-import { TRANSPARENT_POSTER } from "../shared/video.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
 import css from "./call.module.css"
 import { CallButton, type MenuItem } from "./call-controls.tsx"
 import { CallRoom, Frame, PillButtons, Safe, useCallWindow } from "./call-frame.tsx"
+import { NoPicture, Picture, useReady } from "./call-picture.tsx"
+import { KeyCard } from "./key-card.tsx"
 import { TalkTop, useProblem, useTalkPad } from "./talk-pad.tsx"
-import { attachStream, isMirrored, liveVideo, markVideoReady, useHiddenButtons } from "./video.ts"
+import { attachStream, isMirrored, liveVideo, useHiddenButtons } from "./video.ts"
 
 interface CallOverlayProps {
   call: CallState
@@ -191,68 +191,6 @@ export function CallOverlay(props: CallOverlayProps) {
   )
 }
 
-/** Whether a video has shown a frame of this stream. */
-function useReady(stream: MediaStream | null) {
-  const [shown, setShown] = useState<MediaStream | null>(null)
-  return { ready: stream !== null && shown === stream, events: markVideoReady(() => setShown(stream)) }
-}
-
-interface PictureProps extends ReturnType<typeof markVideoReady> {
-  element: React.RefObject<HTMLVideoElement | null>
-  large: boolean
-  shown: boolean
-  waiting: boolean
-  mirrored?: boolean
-  onClick?: (event: React.MouseEvent) => void
-}
-
-function Picture({ element, large, shown, waiting, mirrored, onClick, ...events }: PictureProps) {
-  const [wide, setWide] = useState(false)
-  return (
-    <video
-      ref={element}
-      className={cls(
-        large ? "remote" : "local",
-        css.picture,
-        large ? css.large : css.small,
-        waiting && css.waiting,
-        mirrored && css.mirrored,
-        wide && css.wide,
-      )}
-      hidden={!shown}
-      poster={TRANSPARENT_POSTER}
-      onClick={onClick}
-      {...events}
-      onResize={(event) => {
-        const { videoWidth, videoHeight } = event.currentTarget
-        setWide(videoWidth > videoHeight)
-        events.onResize(event)
-      }}
-      muted
-      autoPlay
-      playsInline
-    />
-  )
-}
-
-interface NoPictureProps {
-  call: CallState
-  localIsLarge: boolean
-  isOff: boolean
-  ready: boolean
-}
-
-function NoPicture({ call, localIsLarge, isOff, ready }: NoPictureProps) {
-  if (ready && !isOff) return null
-  const text = isOff ? "Камера выключена" : localIsLarge ? "Включаем камеру…" : "Подключаем видео…"
-  return (
-    <div className={css.noPicture}>
-      {!localIsLarge && <Avatar user={call.peer} size={150} />}
-      <span>{text}</span>
-    </div>
-  )
-}
-
 interface FullProps extends CallOverlayProps {
   clock: string
   hasVideo: boolean
@@ -372,23 +310,5 @@ function FullView(props: FullProps) {
       </footer>
       {keyOpen && emoji && <KeyCard emoji={emoji} onClose={() => setKeyOpen(false)} />}
     </CallRoom>
-  )
-}
-
-function KeyCard({ emoji, onClose }: { emoji: string[]; onClose: () => void }) {
-  const [level] = useState(() => levelAbove(LEVELS.overCall))
-  return (
-    <div className={css.keyRoom}>
-      <Modal className={cls("floating", css.keyCard)} label="Ключ шифрования звонка" level={level} onClose={onClose}>
-        <b>{emoji.join(" ")}</b>
-        <p>
-          Эти четыре картинки получаются из ключей шифрования звонка. Если у собеседника на экране такие же — разговор
-          слышите только вы двое, даже наш сервер его не слышит. Если другие — кто-то встал посередине: положите трубку.
-        </p>
-        <button type="button" className="btn primary block" onClick={onClose}>
-          Понятно
-        </button>
-      </Modal>
-    </div>
   )
 }
