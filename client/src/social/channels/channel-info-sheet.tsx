@@ -1,9 +1,7 @@
-import type { Chat, ChatReply } from "@contract/chat.ts"
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react"
 import type { ChatInfoProps } from "@/conversation/shared/chat-info.ts"
-import { isChatAdmin, subscriberCountText, useReplaceChat } from "@/conversation/shared/chat-rights.ts"
+import { isChatAdmin, subscriberCountText } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
-import { fmtDayMonth } from "@/core/base/dates.ts"
 import { fmtInt } from "@/core/base/format.ts"
 import { forgetChat } from "@/core/chats/chat-actions.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -13,15 +11,13 @@ import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { Avatar, askConfirm, Chevron, Icon, IconBtn, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { ReportSheet, ShareSheet } from "@/screens.ts"
-import { fmtCoin } from "@/wallet/shared/money.ts"
 import { chatLink } from "../chat-link.ts"
 import profile from "../profile.module.css"
 import { reportTargetForChat } from "../shared/report-target.ts"
-import { subscribeToChannel } from "../shared/subscription.ts"
+import { PaidCard, ReviewCard, SubscriptionCard } from "./adult-channel-cards.tsx"
 import { ChannelSettingsView } from "./channel-settings-view.tsx"
 import { ChannelStatsView } from "./channel-stats-view.tsx"
 import { ChannelSubscribersView } from "./channel-subscribers-view.tsx"
-import css from "./channels.module.css"
 
 const TITLES = { edit: "Настройки канала", subs: "Подписчики", stats: "Статистика" }
 type View = keyof typeof TITLES
@@ -163,119 +159,6 @@ function Card({ title, children }: { title: ReactNode; children: ReactNode }) {
     <div className="card">
       <b>{title}</b>
       <p>{children}</p>
-    </div>
-  )
-}
-
-const REVIEWS = { approved: "опубликован", rejected: "не прошёл проверку", pending: "на проверке" }
-
-function ReviewCard({ chat: { id, adult_status = "pending", adult_note, my_role } }: { chat: Chat }) {
-  const toast = useToast()
-  const replace = useReplaceChat()
-  const [again, busy] = useAction(async () => {
-    const formData = new FormData()
-    formData.set("adult", "true")
-    replace((await api<ChatReply>(`/api/channels/${id}`, { method: "PATCH", formData })).chat)
-    toast("Канал снова отправлен на проверку", "success")
-  })
-  const texts = {
-    approved: "Подписчики при входе подтверждают, что им есть 18 лет.",
-    rejected: `Причина: ${adult_note || "не указана"}. Исправьте и отправьте снова.`,
-    pending:
-      "Модератор напишет вам в чате «Модерация Vellomirk»: попросит фото паспорта и включить камеру. Пока идёт проверка, канал видите только вы и администраторы — его можно оформлять.",
-  }
-  return (
-    <div className="card">
-      <b>🔞 Канал 18+ · {REVIEWS[adult_status]}</b>
-      <p>{texts[adult_status]}</p>
-      {adult_status === "rejected" && my_role === "owner" && (
-        <button type="button" className="btn primary sm" disabled={busy} onClick={() => void again()}>
-          Отправить на проверку снова
-        </button>
-      )}
-    </div>
-  )
-}
-
-function PaidCard({ chat, onEdit }: { chat: Chat; onEdit: () => void }) {
-  const { sub_price = 0, private_price = 0, closed, paid_stats, my_role } = chat
-  const subscription = sub_price
-    ? `Подписка — ${fmtCoin(sub_price)} за 30 дней${closed ? ". Канал закрытый: все посты и трансляции только подписчикам" : ""}.`
-    : "Подписки нет."
-  const privates = private_price ? `Приват в эфире — ${fmtCoin(private_price)} за минуту.` : "Приватов нет."
-  const { month, all } = paid_stats ?? {}
-  const minutes = month?.private_minutes ? ` · ${fmtInt(month.private_minutes)} мин` : ""
-  const sums: [label: string, sum: number][] = month
-    ? [
-        ["Подписки", month.subscriptions],
-        ["Платные посты", month.posts],
-        [`Приваты${minutes}`, month.privates],
-        ["Донаты в эфирах", month.tips],
-      ]
-    : []
-  return (
-    <div className="card">
-      <b>
-        <Icon name="lock" size={17} /> Платный доступ
-      </b>
-      <p>
-        {`${subscription} ${privates} Отдельный пост или альбом продаётся при публикации — над полем ввода выберите «Платный». Вам 70% сразу на баланс.`}
-      </p>
-      {paid_stats && (
-        <div className={css.sums}>
-          <div>
-            Подписчиков с оплатой <b>{fmtInt(paid_stats.active_subs)}</b>
-          </div>
-          {month && <b>Вам за 30 дней · {fmtCoin(month.total)}</b>}
-          {sums.map(([label, sum]) => (
-            <div key={label}>
-              {label} <span>{fmtCoin(sum)}</span>
-            </div>
-          ))}
-          {all && (
-            <div className={css.facts}>
-              За всё время <span>{fmtCoin(all.total)}</span>
-            </div>
-          )}
-        </div>
-      )}
-      {my_role === "owner" && (
-        <button type="button" className="btn ghost sm" onClick={onEdit}>
-          Настроить цены
-        </button>
-      )}
-    </div>
-  )
-}
-
-function SubscriptionCard({ chat }: { chat: Chat }) {
-  const { name, sub_price = 0, sub_until, closed, can_buy } = chat
-  const app = useAppStore()
-  const toast = useToast()
-  const price = fmtCoin(sub_price)
-  const [subscribe, busy] = useAction(() =>
-    subscribeToChannel(app, toast, chat, `«${name}» — ${price} за 30 дней. Сама не продлевается.`),
-  )
-  return (
-    <div className="card">
-      <b>
-        <Icon name="lock" size={17} /> Подписка
-      </b>
-      <p>
-        {sub_until
-          ? `Оплачена до ${fmtDayMonth(sub_until)}. Сама не продлевается.`
-          : `${price} за 30 дней — открывает посты для подписчиков${closed ? " и трансляции" : ""}.`}
-      </p>
-      {can_buy && (
-        <button
-          type="button"
-          className={`btn ${sub_until ? "outline" : "primary"} sm`}
-          disabled={busy}
-          onClick={() => void subscribe()}
-        >
-          {sub_until ? "Продлить на 30 дней" : `Оформить за ${price}`}
-        </button>
-      )}
     </div>
   )
 }
