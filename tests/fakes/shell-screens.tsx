@@ -8,7 +8,7 @@ import { getLockConfig, saveLockConfig, setPin } from "@/core/vault/lock.ts"
 import type * as screens from "@/screens.ts"
 import { newPerson, type Person } from "../harness/people.ts"
 
-// Stand-ins for the rooms around the shell: each shows what it was given.
+// Stand-ins for the areas around the shell: each shows what it was given.
 
 export { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
 

@@ -11,7 +11,7 @@ export interface Person extends Registered {
 
 interface Options {
   /**
-   * What a page of any context finds under "/": the built client, the shell with stand-ins for its rooms, or the
+   * What a page of any context finds under "/": the built client, the shell with stand-ins for its areas, or the
    * session and one chat without any screen (`window.vm`, `window.talk`), which live on while the service is down.
    */
   screens: "all" | "stand-ins" | "none"

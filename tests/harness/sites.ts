@@ -42,7 +42,7 @@ export const sites = {
       publicDir: "../public",
       plugins: [standIns, react()],
       css: { modules: { localsConvention: "camelCaseOnly" } },
-      // A room without a stand-in is one that isn't there.
+      // A screen without a stand-in is one that isn't there.
       build: { rolldownOptions: { shimMissingExports: true } },
     }),
   ),
