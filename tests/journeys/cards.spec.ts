@@ -33,6 +33,8 @@ test("a group votes, learns where to meet and whom to call", async ({ person }) 
   await anna.getByRole("button", { name: "Отправить", exact: true }).last().click()
   await expect(anna.getByText("Варианты не должны повторяться")).toBeVisible()
   await anna.getByLabel("Вариант 2").fill("В восемь")
+  await anna.keyboard.press("Enter")
+  await expect(anna.getByLabel("Вариант 3")).toBeFocused()
   await anna.getByRole("switch", { name: "Анонимное голосование" }).click()
   // Without a connection it waits by itself: the sheet must not invite to send it once more.
   await anna.context().setOffline(true)

@@ -6,6 +6,7 @@ import { Avatar, Empty, Icon, LoadError, Row, SearchField, Sheet, Spinner, Waiti
 import css from "./people-picker.module.css"
 import { PhotoPicker } from "./photo-picker.tsx"
 import { useFoundPeople } from "./shared/use-found-people.ts"
+import foot from "./sheet-footer.module.css"
 
 interface PeoplePickerProps {
   /** The people offered when the server isn't searched. */
@@ -117,7 +118,7 @@ function Picker(props: PeoplePickerProps) {
         </div>
       )}
       {!single && (
-        <div className={css.footer}>
+        <div className={foot.footer}>
           <button
             type="button"
             className="btn primary block"

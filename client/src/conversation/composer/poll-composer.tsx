@@ -1,4 +1,4 @@
-import { useState } from "react"
+import { type KeyboardEvent, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Field, Icon, IconBtn, Row, Sheet, Spinner, Toggle } from "@/core/ui/kit.ts"
 import css from "./poll-composer.module.css"
@@ -31,6 +31,13 @@ export function PollComposer({ isChannel, onSend, onClose }: Props) {
     await onSend(readPoll(form, isChannel))
     onClose()
   }, setError)
+  /** A poll goes out once: Enter leads to the next answer instead. */
+  const goOn = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key !== "Enter") return
+    event.preventDefault()
+    if (event.nativeEvent.isComposing) return
+    event.currentTarget.parentElement?.nextElementSibling?.querySelector("input")?.focus()
+  }
   const left = OPTIONS_MAX - filledOptions(options).length
 
   return (
@@ -64,6 +71,8 @@ export function PollComposer({ isChannel, onSend, onClose }: Props) {
                 maxLength={OPTION_MAX}
                 value={text}
                 onChange={(event) => change({ options: writeOption(options, field, event.target.value) })}
+                onKeyDown={goOn}
+                enterKeyHint="next"
                 placeholder={field < 2 ? `Вариант ${field + 1}` : "Добавить вариант"}
                 aria-label={`Вариант ${field + 1}`}
               />

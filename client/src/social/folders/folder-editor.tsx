@@ -7,6 +7,7 @@ import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Icon, Row, SearchField, Sheet, Spinner } from "@/core/ui/kit.ts"
 import { isListed } from "../chat-tabs.ts"
 import { saveFolders } from "../shared/folders.ts"
+import foot from "../sheet-footer.module.css"
 import css from "./folder-editor.module.css"
 import { FOLDER_NAME_MAX, newFolderId } from "./folder-limits.ts"
 
@@ -83,7 +84,7 @@ export function FolderEditor({ folder, preset = [], onClose }: Props) {
             />
           ))}
       </div>
-      <div className={css.footer}>
+      <div className={`${foot.footer} ${css.buttons}`}>
         <button
           type="button"
           className="btn primary block"
