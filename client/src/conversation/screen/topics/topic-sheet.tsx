@@ -3,7 +3,7 @@ import { type FormEvent, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
-import { askConfirm, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { askConfirm, Field, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useOpenScreen } from "../../model/open-screen.ts"
 import css from "./topics-bar.module.css"
 
@@ -59,8 +59,7 @@ export function TopicSheet({ topic, onClose, onDone }: Props) {
   return (
     <Sheet open title={topic ? "Тема" : "Новая тема"} onClose={onClose}>
       <form className={css.form} onSubmit={submit}>
-        <label>
-          Название
+        <Field label="Название">
           <input
             className="input"
             value={title}
@@ -70,7 +69,7 @@ export function TopicSheet({ topic, onClose, onDone }: Props) {
             autoFocus
             onChange={(event) => setTitle(event.target.value)}
           />
-        </label>
+        </Field>
         <div className={css.colors}>
           {TOPIC_COLORS.map((value, index) => (
             <button
