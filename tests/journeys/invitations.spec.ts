@@ -1,5 +1,6 @@
 import type { Page } from "playwright/test"
 import { expect, type Person, test } from "../harness/page.ts"
+import { newPerson } from "../harness/people.ts"
 
 const rowOf = (page: Page, name: string) =>
   page.getByRole("region", { name: "Список чатов" }).getByRole("button").filter({ hasText: name })
@@ -10,39 +11,83 @@ async function ask<T>({ page, tokens }: Person, path: string, data?: object): Pr
   return reply.json()
 }
 
+async function makeGroup(owner: Person, ...members: Pick<Person, "user">[]) {
+  for (const { user } of members) await ask(owner, "/api/contacts", { username: user.username })
+  await owner.page.getByRole("button", { name: "Новый чат" }).first().click()
+  await owner.page.getByRole("dialog", { name: "Создать" }).getByText("Группа", { exact: true }).click()
+  for (const { user } of members) await owner.page.getByRole("button", { name: user.display_name }).click()
+  await owner.page.getByPlaceholder("Название группы").fill("Поход")
+  await owner.page.getByRole("button", { name: "Создать группу" }).click()
+}
+
+async function openDoor(owner: Person) {
+  const { chats } = await ask<{ chats: { id: number; name: string }[] }>(owner, "/api/chats")
+  const { id } = chats.find(({ name }) => name === "Поход")!
+  const path = `/api/groups/${id}/invite`
+  const { chat } = await ask<{ chat: { invite_code: string } }>(owner, path, { action: "create" })
+  return { id, code: chat.invite_code }
+}
+
 test("whoever was removed stays out, link or not; a shared link leaves what was typed in its place", async ({
   person,
 }) => {
   const [anna, boris] = [await person("Анна"), await person("Борис")]
-  await ask(anna, "/api/contacts", { username: boris.user.username })
-  await anna.page.getByRole("button", { name: "Новый чат" }).first().click()
-  await anna.page.getByRole("dialog", { name: "Создать" }).getByText("Группа", { exact: true }).click()
-  await anna.page.getByRole("button", { name: "Борис" }).click()
-  await anna.page.getByPlaceholder("Название группы").fill("Поход")
-  await anna.page.getByRole("button", { name: "Создать группу (1)" }).click()
+  await makeGroup(anna, boris)
   await expect(rowOf(boris.page, "Поход")).toBeVisible()
   const field = anna.page.getByRole("textbox", { name: "Сообщение" })
   await field.fill("Недописанное")
-  const { chats } = await ask<{ chats: { id: number; name: string }[] }>(anna, "/api/chats")
-  const group = chats.find(({ name }) => name === "Поход")!
-  const { chat } = await ask<{ chat: { invite_code: string } }>(anna, `/api/groups/${group.id}/invite`, {
-    action: "create",
-  })
+  const { id, code } = await openDoor(anna)
 
   // Into the open chat itself.
   await anna.page.getByRole("button", { name: "Действия" }).click()
   await anna.page.getByRole("button", { name: "Поделиться" }).click()
   await anna.page.getByRole("dialog").getByRole("button", { name: "Поход" }).click()
-  await expect(field).toHaveValue(new RegExp(`/join/${chat.invite_code}$`))
+  await expect(field).toHaveValue(new RegExp(`/join/${code}$`))
   await anna.page.getByRole("button", { name: "Отправить" }).click()
   await expect(field).toHaveValue("Недописанное")
 
-  await anna.page.request.delete(`/api/groups/${group.id}/members/${boris.user.id}`, {
+  await anna.page.request.delete(`/api/groups/${id}/members/${boris.user.id}`, {
     headers: { Authorization: `Bearer ${anna.tokens.access_token}` },
   })
   await expect(rowOf(boris.page, "Поход")).toHaveCount(0)
-  await boris.page.goto(`/join/${chat.invite_code}`)
+  await boris.page.goto(`/join/${code}`)
   await expect(boris.page.getByRole("dialog", { name: "Группа" }).getByText("1 участник")).toBeVisible()
   await boris.page.getByRole("button", { name: "Подать заявку" }).click()
   await expect(boris.page.getByText("Вас удалили из этой группы")).toBeVisible()
+})
+
+test("whoever comes after the group's key has changed sees the photos from before", async ({ person, service }) => {
+  const [anna, boris, vera] = await Promise.all([person("Анна"), person("Борис"), person("Вера")])
+  // The server keeps the photo for somebody who never comes.
+  await makeGroup(anna, boris, await newPerson(service.origin, { name: "Галя" }))
+  await anna.page.getByRole("button", { name: "Вложение", exact: true }).click()
+  const chooser = anna.page.waitForEvent("filechooser")
+  await anna.page.getByRole("button", { name: "Галерея", exact: true }).click()
+  await (await chooser).setFiles("public/pwa-192x192.png")
+  await anna.page.getByRole("button", { name: "Отправить", exact: true }).click()
+  await expect(anna.page.getByRole("img", { name: "Доставлено" })).toBeVisible()
+
+  const { id, code } = await openDoor(anna)
+  const newKey = anna.page.waitForResponse(
+    (response) => response.url().endsWith("/keys") && response.request().method() === "POST",
+  )
+  await ask(boris, `/api/chats/${id}/leave`, {})
+  await newKey
+  await anna.page.getByRole("textbox", { name: "Сообщение" }).fill("Осталось место")
+  await anna.page.getByRole("button", { name: "Отправить" }).click()
+
+  await vera.page.goto(`/join/${code}`)
+  await vera.page.getByRole("button", { name: "Подать заявку" }).click()
+  await anna.page.getByRole("button", { name: "1 заявка на вступление" }).click()
+  await anna.page.getByRole("button", { name: "Принять" }).click()
+  await vera.page.keyboard.press("Escape")
+  // The list of chats has brought the newest key alone; the older ones come when the chat is drawn.
+  await vera.page.route("**/api/chats/*/keys", async (route) => {
+    await vera.page.getByRole("log").getByText("Осталось место").waitFor()
+    await route.continue()
+  })
+  await rowOf(vera.page, "Осталось место").click()
+  // Not the small copy that the message itself brings.
+  const photo = vera.page.getByRole("button", { name: "Фото", exact: true }).locator('img[src^="blob:"]')
+  await expect(photo.first()).toBeVisible()
 })

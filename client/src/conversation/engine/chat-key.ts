@@ -2,10 +2,14 @@ import type { Message } from "@contract/message.ts"
 import { withTimeout } from "@/core/base/async.ts"
 import { ApiError } from "@/core/net/api.ts"
 import { type ChatKey, fetchChatKey, localChatKey } from "@/core/vault/chat-keys.ts"
+import { sameBytes } from "@/core/vault/key-store.ts"
 import { openClosed } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
 
 const KEY_TIMEOUT_MS = 10_000
+
+const isSame = (a: ChatKey, b: ChatKey) =>
+  a.version === b.version && a.ring.length === b.ring.length && a.ring.every((key, i) => sameBytes(key, b.ring[i]!))
 
 /** Holds the chat's key and opens what waited for it. */
 export function holdChatKey(chat: OpenChat) {
@@ -13,7 +17,9 @@ export function holdChatKey(chat: OpenChat) {
 
   const take = (key: ChatKey | null) => {
     if (!key) return
-    chat.store.setState({ chatKey: key })
+    const old = held()
+    // Every photo on the screen is opened anew with another one.
+    if (!old || !isSame(old, key)) chat.store.setState({ chatKey: key })
     chat.change((list) => openClosed(list, key))
   }
 

@@ -25,7 +25,7 @@ function open(keys: Uint8Array[], bytes: Bytes): Bytes {
       failure = error
     }
   }
-  throw failure
+  throw new Error("Файл не удалось расшифровать", { cause: failure })
 }
 
 export async function convert({ seal, openAs }: Omit<SealerJob, "file">, bytes: Bytes): Promise<Bytes> {

@@ -48,7 +48,8 @@ function useBlocks(topic: TopicChoice, anchor: MessageId | null): ListBlock[] {
 
 function useSharedRowProps(): SharedRowProps {
   const actions = useRowActions()
-  const chatKey = useMessages((state) => state.chatKey)
+  // Not by `useMessages`: byte for byte a key is the same when older ones come to it, and old photos would stay closed.
+  const chatKey = useStore(useOpenScreen().conversation, (state) => state.chatKey)
   const { isGroup, isChannel, isAdmin } = useChatFlags()
   const { myId, username } = useApp(({ user }) => ({ myId: user.id, username: user.username }))
   const myUsername = isGroup ? username : null
