@@ -25,7 +25,10 @@ export function PollComposer({ isChannel, onSend, onClose }: Props) {
   const [form, setForm] = useState(EMPTY_POLL)
   const [error, setError] = useState("")
   const { question, options, anon, multi, quiz, correct } = form
-  const change = (patch: Partial<PollForm>) => setForm((old) => ({ ...old, ...patch }))
+  const change = (patch: Partial<PollForm>) => {
+    setError("")
+    setForm((old) => ({ ...old, ...patch }))
+  }
   const [send, busy] = useAction(async () => {
     setError("")
     await onSend(readPoll(form, isChannel))
