@@ -70,7 +70,10 @@ test("a call of two takes in a third; everybody sees everybody, also after a los
   await expect(boris.getByText("Звонок завершён — все вышли")).toBeVisible()
 })
 
-test("whose room is blurred stays so when the other side brings in a third", async ({ person, service }) => {
+test("whose room is blurred stays so with another camera, and when the other side brings in a third", async ({
+  person,
+  service,
+}) => {
   test.slow()
   const people = [await person("Анна"), await person("Борис", "desktop"), await person("Вера")] as const
   const [anna, boris] = people.map(({ page }) => page) as [Page, Page]
@@ -82,16 +85,18 @@ test("whose room is blurred stays so when the other side brings in a third", asy
   await button(anna, "Принять").click()
   await button(anna, "Ещё").click()
   await button(anna, "Размыть фон").click()
-  const isBlurred = () =>
+  const isBlurred = (label: string) =>
     [...document.querySelectorAll("video")].some(({ srcObject }) => {
       const [camera] = (srcObject as MediaStream | null)?.getVideoTracks() ?? []
-      return camera !== undefined && "__blur" in camera
+      return camera?.label.includes(label) && "__blur" in camera
     })
-  await anna.waitForFunction(isBlurred)
+  await anna.waitForFunction(isBlurred, "fake_device")
+  await button(anna, "Другая камера").click()
+  await anna.waitForFunction(isBlurred, "fake_device_1")
   await button(boris, "Добавить в звонок").click()
   await boris.locator(".row", { hasText: "Вера" }).getByRole("button", { name: "Позвать" }).click()
   await expect(anna.getByText(/вызов: Вера/)).toBeVisible()
-  await anna.waitForFunction(isBlurred)
+  await anna.waitForFunction(isBlurred, "fake_device")
 })
 
 test("a voice room rings nobody; hands go up, and an administrator keeps order", async ({ person, service }) => {

@@ -154,9 +154,8 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     // Otherwise the others would go on seeing its last picture.
     void sendCamera(null)
   }
-  /** Whoever comes back to the call wouldn't notice that their room shows. */
-  const openAsBefore = async () => {
-    const track = await openCamera()
+  /** Nobody would notice that with another camera their room shows. */
+  const blurAsBefore = async (track: MediaStreamTrack) => {
     if (!isBlurred(camera())) return track
     return blurCameraTrack(track).catch((error) => {
       track.stop()
@@ -166,7 +165,8 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
   /** The camera was stopped, by the way to another app or by a failure. */
   const reopen = () =>
     onMedia(async () => {
-      if (!isOver && !isPaused && !camOff && camera() && !liveCamera()) await takeCamera(await openAsBefore())
+      if (!isOver && !isPaused && !camOff && camera() && !liveCamera())
+        await takeCamera(await blurAsBefore(await openCamera()))
     }).catch(() => {
       camOff = true
       host.show({ camOff })
@@ -258,10 +258,11 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       isFlipping = true
       try {
         await onMedia(async () => {
-          const next = await flipCamera(track)
+          const next = await blurAsBefore(await flipCamera(track))
           if (await takeCamera(next)) log(`camera:${facingOf(next)}`)
         })
       } catch (error) {
+        void reopen()
         throw new Error(mediaErrorText(error, "Не удалось переключить камеру"))
       } finally {
         isFlipping = false
