@@ -13,6 +13,11 @@ type Row = Pick<MessageRowProps, "msg" | "actions" | "selecting" | "textPick">
 /** There is one at a time, whatever the number of rows. */
 let press: Press | null = null
 
+const DOUBLE_MS = 1000
+let lastPress: { bubble: Element; at: number } | null = null
+/** The bubble was pressed twice. Of a double click on a sheet that closes with the first one, it gets only the second. */
+let isPressedTwice = false
+
 export const clearSelection = () => getSelection()?.removeAllRanges()
 
 function open({ msg, actions, selecting }: Row, event: MouseEvent, bubble: HTMLElement): void {
@@ -25,6 +30,9 @@ function open({ msg, actions, selecting }: Row, event: MouseEvent, bubble: HTMLE
 export function onBubblePress(event: ReactPointerEvent<HTMLElement>, row: Row): void {
   press?.stop()
   press = null
+  const { currentTarget: bubble, timeStamp: at } = event
+  isPressedTwice = lastPress?.bubble === bubble && at - lastPress.at < DOUBLE_MS
+  lastPress = { bubble, at }
   if (row.textPick || event.pointerType === "mouse") return
   const stopSwipe = trackSwipe(event, row)
   press = trackPress(event, (down, bubble) => {
@@ -46,7 +54,9 @@ export function onBubbleMenu(event: ReactMouseEvent<HTMLElement>, row: Row): voi
 }
 
 export function onBubbleDoubleClick(event: ReactMouseEvent, { msg, actions, selecting, textPick }: Row): void {
-  if (selecting || textPick || !hasServerId(msg)) return
+  const isMeant = isPressedTwice
+  isPressedTwice = false
+  if (!isMeant || selecting || textPick || !hasServerId(msg)) return
   if ((event.target as Element).closest("a, button, video, audio, img, [role=link], [role=button]")) return
   clearSelection()
   actions.onDoubleTap?.(msg, { x: event.clientX, y: event.clientY })
