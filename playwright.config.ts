@@ -21,7 +21,8 @@ export default defineConfig({
     launchOptions: {
       executablePath: findChromium(),
       args: [
-        "--use-fake-device-for-media-stream=device-count=2",
+        // Few pictures a second: to pack and unpack them is most of what a call costs.
+        "--use-fake-device-for-media-stream=device-count=2,fps=5",
         "--use-fake-ui-for-media-stream",
         // Calls stay on this machine, which may have no other network.
         "--allow-loopback-in-peer-connection",

@@ -3,6 +3,9 @@ import { hearsPeople, seesPeople } from "../harness/calls.ts"
 import { expect, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
+// Three browsers that film each other need half the machine.
+test.describe.configure({ mode: "default" })
+
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
 
 /** The page comes to the front, or another tab covers it. */
