@@ -2,7 +2,11 @@ import type { Page } from "playwright/test"
 import { expect, test } from "../harness/page.ts"
 
 const sheet = (page: Page) => page.getByRole("dialog", { name: "Контакт" })
-const openInfo = (page: Page, name: string) => page.getByRole("button", { name }).last().click()
+async function openInfo(page: Page, name: string) {
+  // Until the chat is open, the last one is its row in the list.
+  await expect(page.getByRole("button", { name: "Вложение", exact: true })).toBeVisible()
+  await page.getByRole("button", { name }).last().click()
+}
 
 test("two people see the same safety code, and what they sent each other, also after a failed load", async ({
   person,

@@ -43,6 +43,11 @@ interface PeerLink {
   polite: boolean
   session: string
   peerSession: string | null
+  /**
+   * Something new came by an offer of theirs, and no exchange has followed. A Chromium that takes an offer of its own
+   * back now never hears or sees them again.
+   */
+  isFragile: boolean
   /** One offer or answer after the other: an offer sent before the last answer would be lost. */
   inTurn: ReturnType<typeof runSerial>
   /** An offer waits for its turn or is being made. */
@@ -62,6 +67,8 @@ const isAnother = (pc: RTCPeerConnection, { sdp }: Description) => {
   return Boolean(next && pc.remoteDescription && next !== old)
 }
 const stateOf = (pc: RTCPeerConnection): RTCSignalingState => pc.signalingState
+const received = (pc: RTCPeerConnection) =>
+  pc.getTransceivers().filter(({ currentDirection }) => currentDirection?.includes("recv")).length
 const report = (what: string) => (error: unknown) => console.warn(`[group call] ${what}`, error)
 const isBroken = (error: unknown) => ["InvalidAccessError", "OperationError"].includes((error as Error).name)
 
@@ -90,6 +97,7 @@ export function createMesh(host: MeshHost) {
       polite: host.myId > id,
       session: newSendId(),
       peerSession: null,
+      isFragile: false,
       inTurn: runSerial(),
       makingOffer: false,
       attempts: 0,
@@ -248,13 +256,18 @@ export function createMesh(host: MeshHost) {
     const { pc } = link
     // Both have offered: the polite side gives way.
     if (isOld(id, link) || (stateOf(pc) !== "stable" && !link.polite)) return
-    if (stateOf(pc) === "have-local-offer") await pc.setLocalDescription({ type: "rollback" })
+    if (stateOf(pc) === "have-local-offer") {
+      if (link.isFragile) return rebuildLink(id, true)
+      await pc.setLocalDescription({ type: "rollback" })
+    }
     if (!pc.remoteDescription) link.polite = false
+    const before = received(pc)
     await pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)
     link.peerSession = session
     await flushCandidates(id, link)
     preferVp8(pc)
     await pc.setLocalDescription(await pc.createAnswer())
+    link.isFragile = received(pc) > before
     await waitIceGathering(pc, 2000)
     if (isOld(id, link)) return
     sendLocal(id, link)
@@ -269,6 +282,7 @@ export function createMesh(host: MeshHost) {
       if (!link.pc.remoteDescription) link.polite = true
       await link.pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)
       link.peerSession = session
+      link.isFragile = false
       await flushCandidates(id, link)
       armWatchdog(id, link)
     })
