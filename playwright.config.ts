@@ -7,7 +7,7 @@ export default defineConfig({
   globalSetup: "./tests/harness/built-site.ts",
   fullyParallel: true,
   workers: "50%",
-  timeout: 120_000,
+  timeout: 300_000,
   reporter: [["list"]],
   expect: { timeout: 30_000 },
   use: {

@@ -56,7 +56,7 @@ export interface CallEvents {
   /** The invitation has arrived; whether the other person has a device online. */
   "call:ringing": { to_user_id: number; online: boolean }
   "call:accepted": { from_user: User; answer: Description }
-  "call:sdp": { from_user_id: number; description?: Description; restart?: boolean }
+  "call:sdp": { from_user_id: number; description?: Description; restart?: boolean; tracks?: boolean }
   "call:ice": { from_user_id: number; candidate: Candidate }
   "call:video": { from_user_id: number; on: boolean }
   "call:rejected": { from_user: User }
@@ -78,8 +78,8 @@ export interface CallSignals {
   "call:reject": { to_user_id: number }
   "call:busy": { to_user_id: number }
   "call:hangup": { to_user_id: number }
-  /** `restart`: the one who was called asks the caller to connect anew. */
-  "call:sdp": { to_user_id: number; description: Description } | { to_user_id: number; restart: true }
+  /** `restart`: the one who was called asks the caller to connect anew; `tracks`: only an offer for new tracks is needed. */
+  "call:sdp": { to_user_id: number; description: Description } | { to_user_id: number; restart: true; tracks?: boolean }
   "call:video": { to_user_id: number; on: boolean }
 }
 

@@ -33,6 +33,8 @@ export interface GroupSignal {
   hello?: true
   /** "Connect us anew." */
   restart?: true
+  /** With `restart`: "I have new tracks, and need no more than an offer." */
+  tracks?: true
   media?: { screen: boolean }
 }
 

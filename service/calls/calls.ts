@@ -204,9 +204,9 @@ export function calls(app: Service) {
     if (call?.status === "active" && isHere(call, event)) tell(call, peerOf(event), name, payload)
   }
   sockets.on("call:sdp", (event) => {
-    const { description, restart } = event.data
+    const { description, restart, tracks } = event.data
     const from_user_id = event.user.id
-    if (restart === true) pass(event, "call:sdp", { from_user_id, restart })
+    if (restart === true) pass(event, "call:sdp", { from_user_id, restart, ...(tracks === true && { tracks }) })
     else pass(event, "call:sdp", { from_user_id, description: descriptionOf(description) })
   })
   sockets.on("call:video", (event) =>

@@ -70,6 +70,17 @@ export async function openTab(beside: Page): Promise<Page> {
   return page
 }
 
+/** The next thing that the page sends there arrives, and it never learns so. */
+export async function loseAnswer(page: Page, url: string): Promise<void> {
+  let isLost = false
+  await page.route(url, async (route) => {
+    if (isLost || route.request().method() === "GET") return route.fallback()
+    isLost = true
+    await route.fetch()
+    await route.abort()
+  })
+}
+
 export const test = base.extend<Options & Fixtures>({
   screens: ["all", { option: true }],
   mirrorCount: [1, { option: true }],

@@ -1,5 +1,5 @@
-import type { Page, Route } from "playwright/test"
-import { expect, test } from "../harness/page.ts"
+import type { Page } from "playwright/test"
+import { expect, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 
@@ -32,11 +32,7 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   await button(page, "Понятно").click()
 
   // Paid, and the answer is lost: pressed again it costs nothing more.
-  const loseAnswer = async (route: Route) => {
-    await route.fetch()
-    await route.abort()
-  }
-  await page.route("**/api/bots/callback", loseAnswer, { times: 1 })
+  await loseAnswer(page, "**/api/bots/callback")
   const pay = async () => {
     await button(page, "Оплатить 3 USDT VLM").click()
     const dialog = page.getByRole("dialog", { name: "Оплатить счёт с баланса?" })
@@ -56,7 +52,7 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   await button(page, "Отправить").click()
   await button(page, "Открыть приложение").click()
   await expect(page.frameLocator("iframe").getByText("Заказ для Анна")).toBeVisible()
-  await page.route("**/api/bots/webapp/data", loseAnswer, { times: 1 })
+  await loseAnswer(page, "**/api/bots/webapp/data")
   for (const _ of ["lost", "answered"]) {
     await button(page, "Заказать").click()
     await button(page, "Да, без сахара").click()

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, test } from "../harness/page.ts"
+import { expect, loseAnswer, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
@@ -15,13 +15,9 @@ test("a link brings people into one call, until it is revoked", async ({ person,
     await anna.getByText("Звонок по ссылке").click()
   }
   await openLinks()
-  await anna.route("**/api/call-links", async (route) => {
-    await route.fetch()
-    await route.abort()
-  })
+  await loseAnswer(anna, "**/api/call-links")
   await button(anna, "Аудио").click()
   await expect(anna.getByText("Нет соединения с сервером").first()).toBeVisible()
-  await anna.unroute("**/api/call-links")
   await button(anna, "Аудио").click()
   const share = anna.getByRole("dialog", { name: "Поделиться" })
   const [link = ""] = /\/call\/[\w-]+/.exec(await share.innerText()) ?? []

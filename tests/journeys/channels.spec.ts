@@ -1,12 +1,7 @@
-import type { Page, Route } from "playwright/test"
-import { expect, test } from "../harness/page.ts"
+import type { Page } from "playwright/test"
+import { expect, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
-
-const loseAnswer = async (route: Route) => {
-  await route.fetch()
-  await route.abort()
-}
 
 async function post(page: Page, text: string) {
   await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
@@ -27,7 +22,7 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
     await anna.getByRole("switch", { name: "Канал 18+" }).click()
     await button(anna, "Создать канал").click()
   }
-  await anna.route("**/api/channels", loseAnswer, { times: 1 })
+  await loseAnswer(anna, "**/api/channels")
   await create()
   await expect(anna.getByText("Нет соединения с сервером")).toBeVisible()
   await anna.keyboard.press("Escape")
@@ -65,13 +60,13 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   await expect(log.getByText("Самое тайное")).toHaveCount(0)
 
   // Paid, and the answer is lost: the post opens all the same, and nobody has to press again.
-  await boris.route("**/unlock", loseAnswer)
+  await loseAnswer(boris, "**/unlock")
   await log.getByRole("button", { name: "Открыть за 2,5 USDT VLM" }).click()
   await boris.getByRole("dialog").getByRole("button", { name: "Открыть за 2,5 USDT VLM" }).click()
   await expect(log.getByText("Самое тайное")).toBeVisible()
   await log.getByRole("button", { name: "Подписка · 10 USDT VLM на 30 дней" }).click()
   const pay = boris.getByRole("dialog").getByRole("button", { name: "Оплатить 10 USDT VLM" })
-  await boris.route("**/subscribe", loseAnswer, { times: 1 })
+  await loseAnswer(boris, "**/subscribe")
   await pay.click()
   await expect(log.getByText("Для своих")).toBeVisible()
   // Whoever tries again after "no connection" doesn't pay for a second month.
@@ -82,7 +77,7 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   await log.getByRole("button", { name: "Прокомментировать" }).first().click()
   // Said, and the answer is lost: it waits in the field, and is there once after the next press.
   await expect(boris.getByText("Пока нет комментариев")).toBeVisible()
-  await boris.route("**/comments", loseAnswer, { times: 1 })
+  await loseAnswer(boris, "**/comments")
   await boris.getByLabel("Комментарий").fill("Хорошо сказано")
   await boris.getByLabel("Комментарий").press("Enter")
   await expect(boris.getByRole("article").getByText("Хорошо сказано")).toBeVisible()

@@ -1,5 +1,5 @@
 import type { Page, Route } from "playwright/test"
-import { expect, openTab, test } from "../harness/page.ts"
+import { expect, loseAnswer, openTab, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
 const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
@@ -20,13 +20,7 @@ test("a message goes out at its time, a reminder rings, and old messages go by t
   await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
 
   // The answer is lost: the text stays, and is not scheduled twice.
-  let isLost = false
-  await anna.route("**/scheduled", async (route) => {
-    if (isLost || route.request().method() === "GET") return route.continue()
-    isLost = true
-    await route.fetch()
-    await route.abort()
-  })
+  await loseAnswer(anna, "**/scheduled")
   await sendLater(anna, "С добрым утром!")
   const inAnHour = anna.getByRole("button", { name: /^Через час/ })
   await inAnHour.click()
@@ -38,11 +32,7 @@ test("a message goes out at its time, a reminder rings, and old messages go by t
   await sendLater(anna, "Уже не нужно")
   await anna.getByRole("button", { name: /^Завтра вечером/ }).click()
   await anna.getByText(/^2 отложенных сообщения/).click()
-  const loseAnswer = async (route: Route) => {
-    await route.fetch()
-    await route.abort()
-  }
-  await anna.route("**/api/scheduled/*", loseAnswer, { times: 1 })
+  await loseAnswer(anna, "**/api/scheduled/*")
   await anna.getByTitle("Изменить (вернуть текст в поле ввода)").last().click()
   await expect(field(anna)).toHaveValue("Уже не нужно")
   await expect(anna.getByRole("dialog").getByText("Уже не нужно")).toBeHidden()

@@ -1,5 +1,5 @@
-import type { Page, Route } from "playwright/test"
-import { expect, test } from "../harness/page.ts"
+import type { Page } from "playwright/test"
+import { expect, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 const row = (page: Page, name: string) =>
@@ -66,11 +66,7 @@ test("a new user finds somebody by name, adds others by @name and makes a group 
   // The group is there; only its photo is lost.
   await anna.route("**/api/groups/*", (route) => route.fulfill({ status: 503, json: { error: "Хранилище занято" } }))
   // Made, but the answer is lost: the second press must not make another one.
-  const loseAnswer = async (route: Route) => {
-    await route.fetch()
-    await route.abort()
-  }
-  await anna.route("**/api/chats/group", loseAnswer, { times: 1 })
+  await loseAnswer(anna, "**/api/chats/group")
   await button(anna, "Создать группу (2)").click()
   await expect(anna.getByText("Нет соединения с сервером")).toBeVisible()
   await button(anna, "Создать группу (2)").click()

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, test } from "../harness/page.ts"
+import { expect, loseAnswer, test } from "../harness/page.ts"
 
 async function say(page: Page, text: string) {
   await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
@@ -43,13 +43,9 @@ test("somebody else can't see what is hidden or write after a complaint, which i
   const report = anna.getByRole("dialog", { name: "Пожаловаться: Борис" })
   await report.getByRole("button", { name: "Мошенничество" }).click()
   await report.getByRole("switch", { name: "И заблокировать" }).click()
-  await anna.route("**/api/reports", async (route) => {
-    await route.fetch()
-    await route.abort()
-  })
+  await loseAnswer(anna, "**/api/reports")
   await report.getByRole("button", { name: "Отправить" }).click()
   await expect(anna.getByText("Нет соединения с сервером")).toBeVisible()
-  await anna.unroute("**/api/reports")
   await report.getByRole("button", { name: "Отправить" }).click()
   await expect(anna.getByText("Жалоба отправлена")).toBeVisible()
   await expect(boris.getByRole("textbox", { name: "Сообщение" })).toHaveCount(0)

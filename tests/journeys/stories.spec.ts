@@ -1,6 +1,6 @@
-import type { Page, Route } from "playwright/test"
+import type { Page } from "playwright/test"
 import type { StoryFeed } from "../../contract/stories.ts"
-import { expect, type Person, test } from "../harness/page.ts"
+import { expect, loseAnswer, type Person, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first()
 const bar = (page: Page) => page.getByRole("region", { name: "Истории" })
@@ -27,11 +27,7 @@ test("a story goes to the chosen contacts once, is answered to its author, and i
   await anna.page.keyboard.press("Escape")
   await expect(button(anna.page, "Увидят 1 из 2 контактов")).toBeVisible()
   // Published, but the answer is lost: the repeat must not publish it again.
-  const loseAnswer = async (route: Route) => {
-    await route.fetch()
-    await route.abort()
-  }
-  await anna.page.route("**/api/stories", loseAnswer, { times: 1 })
+  await loseAnswer(anna.page, "**/api/stories")
   await button(anna.page, "Опубликовать на 24 часа").click()
   await bar(anna.page).getByText("Не загрузилась").click()
   await button(anna.page, "Повторить").click()

@@ -37,17 +37,12 @@ interface MeshHost {
 interface PeerLink {
   pc: RTCPeerConnection
   /**
-   * Of two offers at once, the polite side gives way: after the first exchange, whoever made the first offer. A Chromium
-   * that has only answered so far begins its connection anew with an offer it takes back, and may then hear nothing.
+   * Of two first offers at once, the polite side takes its own back. From then on whoever made the first one is polite,
+   * and asks the other side for offers: a Chromium that takes a later one back may never hear or see anybody again.
    */
   polite: boolean
   session: string
   peerSession: string | null
-  /**
-   * Something new came by an offer of theirs, and no exchange has followed. A Chromium that takes an offer of its own
-   * back now never hears or sees them again.
-   */
-  isFragile: boolean
   /** One offer or answer after the other: an offer sent before the last answer would be lost. */
   inTurn: ReturnType<typeof runSerial>
   /** An offer waits for its turn or is being made. */
@@ -67,8 +62,6 @@ const isAnother = (pc: RTCPeerConnection, { sdp }: Description) => {
   return Boolean(next && pc.remoteDescription && next !== old)
 }
 const stateOf = (pc: RTCPeerConnection): RTCSignalingState => pc.signalingState
-const received = (pc: RTCPeerConnection) =>
-  pc.getTransceivers().filter(({ currentDirection }) => currentDirection?.includes("recv")).length
 const report = (what: string) => (error: unknown) => console.warn(`[group call] ${what}`, error)
 const isBroken = (error: unknown) => ["InvalidAccessError", "OperationError"].includes((error as Error).name)
 
@@ -97,7 +90,6 @@ export function createMesh(host: MeshHost) {
       polite: host.myId > id,
       session: newSendId(),
       peerSession: null,
-      isFragile: false,
       inTurn: runSerial(),
       makingOffer: false,
       attempts: 0,
@@ -112,9 +104,11 @@ export function createMesh(host: MeshHost) {
     pc.onicecandidate = ({ candidate }) => {
       if (candidate && !isOld(id, link)) host.send(id, { candidate: candidate.toJSON(), session: link.session })
     }
-    // After the first exchange: a track is new, or an offer of ours gave way to one of theirs.
+    // A track is new after the first exchange.
     pc.onnegotiationneeded = () => {
-      if (!isOld(id, link) && pc.remoteDescription && stateOf(pc) === "stable") void offerLink(id, link)
+      if (isOld(id, link) || !pc.remoteDescription || stateOf(pc) !== "stable") return
+      if (link.polite) host.send(id, { restart: true, tracks: true })
+      else void offerLink(id, link)
     }
     watchReceived(pc, (stream) => !isOld(id, link) && host.show(id, { stream }))
     pc.onconnectionstatechange = () => {
@@ -187,7 +181,7 @@ export function createMesh(host: MeshHost) {
     }
     if (!force && Date.now() - link.restartedAt < RESTART_PAUSE_MS) return
     link.restartedAt = Date.now()
-    if (link.polite && !force) return host.send(id, { restart: true })
+    if (link.polite) return host.send(id, { restart: true })
     const fresh = await host.fetchServers(servers)
     if (isOld(id, link)) return
     if (fresh) {
@@ -256,18 +250,13 @@ export function createMesh(host: MeshHost) {
     const { pc } = link
     // Both have offered: the polite side gives way.
     if (isOld(id, link) || (stateOf(pc) !== "stable" && !link.polite)) return
-    if (stateOf(pc) === "have-local-offer") {
-      if (link.isFragile) return rebuildLink(id, true)
-      await pc.setLocalDescription({ type: "rollback" })
-    }
+    if (stateOf(pc) === "have-local-offer") await pc.setLocalDescription({ type: "rollback" })
     if (!pc.remoteDescription) link.polite = false
-    const before = received(pc)
     await pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)
     link.peerSession = session
     await flushCandidates(id, link)
     preferVp8(pc)
     await pc.setLocalDescription(await pc.createAnswer())
-    link.isFragile = received(pc) > before
     await waitIceGathering(pc, 2000)
     if (isOld(id, link)) return
     sendLocal(id, link)
@@ -282,7 +271,6 @@ export function createMesh(host: MeshHost) {
       if (!link.pc.remoteDescription) link.polite = true
       await link.pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)
       link.peerSession = session
-      link.isFragile = false
       await flushCandidates(id, link)
       armWatchdog(id, link)
     })
@@ -298,7 +286,10 @@ export function createMesh(host: MeshHost) {
       closeLink(id, { keepTile: true })
       return connectLink(id)
     }
-    if (data.restart) return restartLink(id, true)
+    if (data.restart) {
+      if (!link) return connectLink(id)
+      return data.tracks ? offerLink(id, link) : restartLink(id, true)
+    }
     if (data.media) return host.show(id, { screen: data.media.screen })
     try {
       if (sdp?.type === "offer") await takeOffer(id, sdp, session ?? "legacy")

@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { hearsPeople, seesPeople } from "../../../../tests/harness/calls.ts"
 import { test as base, expect, type Person } from "../../../../tests/harness/page.ts"
 
 const test = base.extend<{ caller: (name: string) => Promise<Person> }>({
@@ -28,6 +29,9 @@ const is = (status: string, ...people: Person[]) =>
   Promise.all(people.map(({ page }) => expect.poll(() => statusOf(page)).toBe(status)))
 const statusOf = (page: Page) => page.evaluate(() => window.calls.status())
 const accept = ({ page }: Person) => page.evaluate(() => void window.calls.engine.acceptCall())
+/** Whether the other one's picture comes in. */
+const isSeen = ({ page }: Person) =>
+  page.evaluate(() => window.calls.engine.getState().remoteStream?.getVideoTracks().length === 1)
 const lose = ({ page }: Person, event: string) => page.evaluate((event) => void window.calls.lost.add(event), event)
 
 test("two people who call each other at once talk", async ({ caller }) => {
@@ -69,6 +73,40 @@ test("a call survives what is lost on its way", async ({ caller, service }) => {
   await is("none", anna, boris)
 })
 
+test("two who switch their cameras off and on at once hear and see each other", async ({ caller }) => {
+  const people = [await caller("Анна"), await caller("Борис")] as const
+  await call(...people, "video")
+  await is("ringing-in", people[1])
+  await accept(people[1])
+  await is("active", ...people)
+  const toggle = ({ page }: Person) => page.evaluate(() => window.calls.engine.toggleCam())
+  for (const { page } of people) {
+    await page.evaluate(() => {
+      // What is offered is on its way for so long that it would cross.
+      const { setLocalDescription } = RTCPeerConnection.prototype
+      RTCPeerConnection.prototype.setLocalDescription = async function (description) {
+        await Reflect.apply(setLocalDescription, this, [description])
+        await new Promise((resolve) => setTimeout(resolve, 300))
+      }
+    })
+  }
+  for (const seen of [false, true]) {
+    await Promise.all(people.map(toggle))
+    for (const person of people) await expect.poll(() => isSeen(person)).toBe(seen)
+  }
+  for (const { page } of people) {
+    await page.evaluate(() => {
+      for (const kind of ["audio", "video"] as const) {
+        const player = document.body.appendChild(document.createElement(kind))
+        player.autoplay = true
+        player.srcObject = window.calls.engine.getState().remoteStream
+      }
+    })
+    await hearsPeople(page, 1)
+    await seesPeople(page, 1)
+  }
+})
+
 test("a call goes on when the network comes back", async ({ caller, mirrors, service }) => {
   const [anna, boris] = [await caller("Анна"), await caller("Борис")]
   await call(anna, boris)
@@ -95,8 +133,6 @@ test("without a connection the caller is told, and can call again", async ({ cal
 
 test("nobody is seen whose camera is off or whose app is away", async ({ caller }) => {
   const [anna, boris] = [await caller("Анна"), await caller("Борис")]
-  const isSeen = ({ page }: Person) =>
-    page.evaluate(() => window.calls.engine.getState().remoteStream?.getVideoTracks().length === 1)
   const comesToFront = (isActive: boolean) =>
     anna.page.evaluate((isActive) => dispatchEvent(new CustomEvent("app:state", { detail: { isActive } })), isActive)
   await call(anna, boris)

@@ -496,10 +496,10 @@ export function createCallEngine(app: AppStore) {
         mine.link.armWatchdog()
       }
     },
-    "call:sdp"({ description, restart, from_user_id }) {
+    "call:sdp"({ description, restart, tracks, from_user_id }) {
       if (isOver(from_user_id) || !talk) return
       if (restart) {
-        if (talk.isCaller) talk.link.onAsked()
+        if (talk.isCaller) talk.link.onAsked(tracks === true)
       } else if (description) {
         talk.link.applyDescription(description).catch((error) => console.warn("[call] sdp", error))
       }

@@ -59,7 +59,10 @@ const stateOf = (pc: RTCPeerConnection): RTCSignalingState => pc.signalingState
 
 const report = (what: string) => (error: unknown) => console.warn(`[call] ${what}`, error)
 
-/** The connection of a call between two: makes it, keeps it alive and tells how it is. */
+/**
+ * The connection of a call between two: makes it, keeps it alive and tells how it is. Only the caller makes offers, the
+ * other side asks for them: a Chromium that takes an offer back may never hear or see anybody again.
+ */
 export function createPeerLink(host: PeerLinkHost) {
   const { diag, isCaller } = host
   const timers = createTimers()
@@ -104,11 +107,11 @@ export function createPeerLink(host: PeerLinkHost) {
       if (from && candidate.candidate.includes(" typ relay ")) diag.relayWorked(from)
       host.emit("call:ice", { candidate: candidate.toJSON() })
     }
-    // A track or a direction is new. The first offer is made by whoever calls.
+    // A track or a direction is new. The first offer is made when the call begins.
     one.onnegotiationneeded = () => {
-      if (!isOld(one) && one.remoteDescription && one.signalingState === "stable") {
-        void offer(one, 1500).catch(report("renegotiate"))
-      }
+      if (isOld(one) || !one.remoteDescription || one.signalingState !== "stable") return
+      if (isCaller) renegotiate(one)
+      else host.emit("call:sdp", { restart: true, tracks: true })
     }
     one.onicecandidateerror = (event) => diag.iceError(event)
     one.oniceconnectionstatechange = () => diag.log(`ice:${one.iceConnectionState}`)
@@ -169,7 +172,6 @@ export function createPeerLink(host: PeerLinkHost) {
           // The old ones may still do.
         }
       }
-      // Should another offer be on its way, the browser asks for one more after that.
       one.restartIce()
       await offer(one, 2000)
     } catch (error) {
@@ -181,15 +183,16 @@ export function createPeerLink(host: PeerLinkHost) {
 
   const offer = (one: RTCPeerConnection, waitMs: number) =>
     inTurn(async () => {
-      if (isOld(one)) return
-      // The answer to it went lost with the connection.
-      if (isRestarting && stateOf(one) === "have-local-offer") await one.setLocalDescription({ type: "rollback" })
+      // The answer to the last one went lost with the connection: this one takes its place.
+      const isLost = isRestarting && stateOf(one) === "have-local-offer"
       // When the last one is answered, the browser asks for this one again.
-      if (stateOf(one) !== "stable") return
+      if (isOld(one) || (stateOf(one) !== "stable" && !isLost)) return
       await one.setLocalDescription(await one.createOffer())
       await waitIceGathering(one, waitMs)
       if (!isOld(one)) host.emit("call:sdp", { description: one.localDescription })
     })
+
+  const renegotiate = (one: RTCPeerConnection) => void offer(one, 1500).catch(report("renegotiate"))
 
   async function flushPending(one: RTCPeerConnection) {
     for (const candidate of pending.splice(0))
@@ -253,8 +256,12 @@ export function createPeerLink(host: PeerLinkHost) {
       if (pc && !tracks.every(isSeen)) await sendVideo(pc, null, stream)
     },
     armWatchdog,
-    /** The other side wants a restart. Both notice a lost network: an offer that is on its way must not be replaced. */
-    onAsked() {
+    /**
+     * The other side wants an offer: for its `tracks`, or to connect anew. Both notice a lost network: an offer that is
+     * on its way must not be replaced.
+     */
+    onAsked(tracks: boolean) {
+      if (tracks) return void (pc && renegotiate(pc))
       const isSent = pc?.signalingState === "have-local-offer" && Date.now() - restartedAt < RESTART_PAUSE_MS
       if (!isRestarting && !isSent) void restart(true)
     },
@@ -265,14 +272,15 @@ export function createPeerLink(host: PeerLinkHost) {
       await flushPending(one)
     },
     /** True when it was the one that was waited for. */
-    async applyAnswer(answer: Description): Promise<boolean> {
-      const one = pc
-      if (one?.signalingState !== "have-local-offer") return false
-      diag.countSdp("remote", answer.sdp)
-      await one.setRemoteDescription(answer as RTCSessionDescriptionInit)
-      await flushPending(one)
-      return !isOld(one)
-    },
+    applyAnswer: (answer: Description) =>
+      inTurn(async () => {
+        const one = pc
+        if (one?.signalingState !== "have-local-offer") return false
+        diag.countSdp("remote", answer.sdp)
+        await one.setRemoteDescription(answer as RTCSessionDescriptionInit)
+        await flushPending(one)
+        return !isOld(one)
+      }),
     /** An offer or answer during the call. */
     applyDescription: (description: Description) =>
       inTurn(async () => {
@@ -280,8 +288,8 @@ export function createPeerLink(host: PeerLinkHost) {
         if (!one) return
         const isOffer = description.type === "offer"
         if (!isOffer && one.signalingState !== "have-local-offer") return
-        // Both have offered: the caller's counts.
-        if (isOffer && one.signalingState !== "stable" && isCaller) return
+        // Both have offered, as older versions do: the caller's counts.
+        if (isOffer && one.signalingState !== "stable") return
         diag.log(`sdp:${description.type}`)
         diag.countSdp("remote", description.sdp)
         await one.setRemoteDescription(description as RTCSessionDescriptionInit)
