@@ -16,7 +16,7 @@ export const WelcomeScreen = lazyScreen(() => import("./account/welcome-screen.t
 export const AuthScreen = lazyScreen(() => import("./account/auth-screen.tsx").then((m) => m.AuthScreen))
 
 // The tabs.
-export const ChatsTab = lazyScreen(() => import("./social/chats-tab.tsx").then((m) => m.ChatsTab))
+export const ChatsTab = lazyScreen(() => import("./social/list/chats-tab.tsx").then((m) => m.ChatsTab))
 export const CallsTab = lazyScreen(() => import("./calls/screen/calls-tab.tsx").then((m) => m.CallsTab))
 export const WalletScreen = missing<{ initialP2P: string | null; initialDeal: number | null; p2pNew: number }>()
 export const ServicesHub = missing<{
@@ -103,14 +103,17 @@ export const AutoDeleteSheet = lazyScreen(
 
 // People and groups.
 export const ChatActionsSheet = lazyScreen(
-  () => import("./social/chat-actions-sheet.tsx").then((m) => m.ChatActionsSheet),
+  () => import("./social/list/chat-actions-sheet.tsx").then((m) => m.ChatActionsSheet),
   { overlay: true },
 )
-export const ContactsList = lazyScreen(() => import("./social/contacts-list.tsx").then((m) => m.ContactsList))
-export const MyContactSheet = lazyScreen(() => import("./social/my-contact-sheet.tsx").then((m) => m.MyContactSheet), {
-  overlay: true,
-})
-export const PeoplePicker = lazyScreen(() => import("./social/people-picker.tsx").then((m) => m.PeoplePicker), {
+export const ContactsList = lazyScreen(() => import("./social/people/contacts-list.tsx").then((m) => m.ContactsList))
+export const MyContactSheet = lazyScreen(
+  () => import("./social/people/my-contact-sheet.tsx").then((m) => m.MyContactSheet),
+  {
+    overlay: true,
+  },
+)
+export const PeoplePicker = lazyScreen(() => import("./social/people/people-picker.tsx").then((m) => m.PeoplePicker), {
   overlay: true,
 })
 export const ChatInfoSheet = lazyScreen(

@@ -5,7 +5,7 @@ import { page } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { setDraft } from "@/conversation/shared/drafts.ts"
 import { sleep } from "@/core/base/async.ts"
-import { fingers } from "../../../tests/fakes/fingers.ts"
+import { fingers } from "../../../../tests/fakes/fingers.ts"
 import { ChatRow } from "./chat-row.tsx"
 
 const ME = 1

@@ -1,11 +1,11 @@
 import { useEffect } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { Screen } from "@/core/ui/kit.ts"
+import { OfflineBar } from "../offline-bar.tsx"
 import { ChatList } from "./chat-list.tsx"
 import type { ChatRowActions } from "./chat-row.tsx"
 import { ChatSearch } from "./chat-search.tsx"
 import { isListed } from "./chat-tabs.ts"
-import { OfflineBar } from "./offline-bar.tsx"
 
 interface Props {
   activeId: number | null

@@ -14,12 +14,12 @@ import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { askConfirm, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { AutoDeleteSheet, FolderPicker, ReportSheet, ShareSheet } from "@/screens.ts"
+import { chatLink } from "../chat-link.ts"
+import { useFolders } from "../shared/folders.ts"
+import { reportTargetForChat } from "../shared/report-target.ts"
 import css from "./chat-actions-sheet.module.css"
 import { deletionOf } from "./chat-deletion.ts"
-import { chatLink } from "./chat-link.ts"
 import { ChatSoundRow } from "./chat-sound-row.tsx"
-import { useFolders } from "./shared/folders.ts"
-import { reportTargetForChat } from "./shared/report-target.ts"
 
 /** A handler that is missing takes its row with it. */
 interface ChatActionsSheetProps {

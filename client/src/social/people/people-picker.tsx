@@ -3,10 +3,10 @@ import { type ReactNode, useState } from "react"
 import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Avatar, Empty, Icon, LoadError, Row, SearchField, Sheet, Spinner, Waiting } from "@/core/ui/kit.ts"
+import { PhotoPicker } from "../photo-picker.tsx"
+import { useFoundPeople } from "../shared/use-found-people.ts"
+import foot from "../sheet-footer.module.css"
 import css from "./people-picker.module.css"
-import { PhotoPicker } from "./photo-picker.tsx"
-import { useFoundPeople } from "./shared/use-found-people.ts"
-import foot from "./sheet-footer.module.css"
 
 interface PeoplePickerProps {
   /** The people offered when the server isn't searched. */

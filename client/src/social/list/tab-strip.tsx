@@ -1,9 +1,9 @@
 import { cls } from "@/core/ui/cls.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
 import { IconBtn } from "@/core/ui/kit.ts"
+import { wheelSideways } from "../wheel-sideways.ts"
 import type { ChatTab } from "./chat-tabs.ts"
 import css from "./tab-strip.module.css"
-import { wheelSideways } from "./wheel-sideways.ts"
 
 interface Props {
   tabs: readonly ChatTab[]

@@ -6,7 +6,7 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { CallLinksSheet, ChannelCreateForm, ContactsList, MyContactSheet, P2PInbox, PeoplePicker } from "@/screens.ts"
-import { loadContacts } from "./contacts.ts"
+import { loadContacts } from "../people/contacts.ts"
 import { createGroupWithPhoto } from "./create-group.ts"
 import { listView } from "./list-view.ts"
 
