@@ -3,6 +3,7 @@ import { formatSize } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import { shortFileName } from "../../shared/file-name.ts"
 import type { MediaMessage } from "../../shared/message.ts"
 import { messageFile } from "../../shared/message-file.ts"
 import { saveFile } from "../../shared/save-file.ts"
@@ -27,7 +28,7 @@ export function FileBubble({ msg, chatKey, end }: Props) {
     <button type="button" className={css.file} aria-busy={busy} onClick={() => void save()}>
       <span className={css.mark}>{busy ? <Spinner size={22} /> : <Icon name="file" size={22} />}</span>
       <span className={css.about}>
-        <b>{payload.name || "Файл"}</b>
+        <b title={payload.name}>{shortFileName(payload.name ?? "") || "Файл"}</b>
         <span className={css.line}>
           <Icon name="download" size={14} />
           {formatSize(payload.size)}
