@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process"
 import { readFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 
-// Who may import whom. `import()` is free: that is how screens are reached.
+// Who may import whom. Another area may be loaded by `import()`: that is how screens are reached.
 
 /** A folder imports only what stands before it in its list. */
 const ORDERS = {
@@ -13,7 +13,7 @@ const ORDERS = {
   service: "base people chats social account calls wallet exchange market casino",
 }
 
-const IMPORT = /^(?:import|export)\b[^"']*?\bfrom "([^"]+)"|^import "([^"]+)"/gm
+const IMPORT = /^(?:import|export)\b[^"']*?\bfrom "([^"]+)"|^import "([^"]+)"|\bimport\("([^"]+)"\)/gm
 const isTest = (file) => /\.(test|spec)\.tsx?$/.test(file)
 
 /** "client/src/wallet/shared/money.ts": ["wallet", "shared"] */
@@ -52,10 +52,10 @@ for (const file of files.split("\n")) {
   } catch {
     continue
   }
-  for (const [, named, bare] of text.matchAll(IMPORT)) {
-    const spec = named ?? bare
+  for (const [, named, bare, lazy] of text.matchAll(IMPORT)) {
+    const spec = named ?? bare ?? lazy
     const to = spec.startsWith("@/") ? `client/src/${spec.slice(2)}` : spec.startsWith(".") && join(dirname(file), spec)
-    const why = to && (wrongArea(file, to) ?? wrongOrder(file, to))
+    const why = to && ((lazy ? undefined : wrongArea(file, to)) ?? wrongOrder(file, to))
     if (why) wrong.push(`${file}\n  imports ${to}: ${why}`)
   }
 }

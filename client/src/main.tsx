@@ -6,9 +6,9 @@ import "@/core/native/desktop.ts"
 import "@/shell/shared/updates/desktop-update.ts"
 import { createRoot } from "react-dom/client"
 import { isDesktop, isNative } from "@/core/base/platform.ts"
-import { setConversationLoader } from "@/core/chats/conversation-link.ts"
-import { initNative } from "@/core/native/native.ts"
+import { setConversationLoader } from "@/core/chats/conversation-loader.ts"
 import { applyAppearance, loadSettings } from "@/core/session/appearance.ts"
+import { initNative } from "@/core/session/init-native.ts"
 import { CasinoApp } from "@/screens.ts"
 import { AppRoot } from "@/shell/app-root.tsx"
 import { registerServiceWorker } from "@/shell/shared/updates/browser-update.ts"
@@ -17,7 +17,7 @@ const Casino = /^\/casino(\/|$)/.test(location.pathname) ? CasinoApp : undefined
 const Root = Casino ?? AppRoot
 
 if (!Casino) applyAppearance(loadSettings())
-setConversationLoader(() => import("@/conversation/engine/link.ts"))
+setConversationLoader(() => import("@/conversation/engine/for-core.ts"))
 void initNative()
 // What the development server gives changes with every file that is saved.
 const keepsItself = import.meta.env.PROD && !isNative && !isDesktop && "serviceWorker" in navigator

@@ -23,8 +23,8 @@ import type { ChannelRecord, ChatRecord, MemberRecord } from "./chat-records.ts"
 import { isAdmin, isLocked } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 import { chatFor, messageFor, personOf, viewsOf } from "./chat-views.ts"
-import { addMember, createChat } from "./chats.ts"
 import { startReview } from "./moderation.ts"
+import { addMember, createChat } from "./new-chats.ts"
 
 const CATEGORIES: ChannelCategory[] = [
   ["news", "Новости"],

@@ -16,8 +16,8 @@ import type { ChatRecord } from "./chat-records.ts"
 import { ADMIN_RIGHTS, type AdminRight, hasRight, isAdmin, MEMBER_PERMS, may } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 import { chatFor, personOf } from "./chat-views.ts"
-import { addMember, keepKeys, reachable } from "./chats.ts"
 import { groupLog, noteAction } from "./group-log.ts"
+import { addMember, keepKeys, reachable } from "./new-chats.ts"
 
 const PHOTO_BYTES = 3 * 1024 * 1024
 const SLOW_STEPS = [0, 10, 30, 60, 300, 900, 3600]

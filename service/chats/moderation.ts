@@ -6,7 +6,7 @@ import type { SocketCall } from "../base/sockets.ts"
 import { announceChat, postMessage } from "./chat-ops.ts"
 import type { ChatRecord } from "./chat-records.ts"
 import { chatStore } from "./chat-store.ts"
-import { botChat } from "./chats.ts"
+import { botChat } from "./new-chats.ts"
 
 const COMES_MS = 1000
 const WATCHES_MS = 6000

@@ -4,7 +4,7 @@ import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { serviceBot } from "../chats/bots.ts"
 import { postMessage } from "../chats/chat-ops.ts"
-import { botChat } from "../chats/chats.ts"
+import { botChat } from "../chats/new-chats.ts"
 
 interface ReportRecord extends ReportRequest {
   id: string

@@ -131,19 +131,19 @@ export function SettingsScreen({ onBack, onLockConfigChanged }: Props<"SettingsS
 }
 
 /** A call exists while the window says so. */
-export function CallHost({ link }: Props<"CallHost">) {
+export function CallHost({ handle }: Props<"CallHost">) {
   const [on, setOn] = useState(false)
   useEffect(() => {
     const follow = (event: Event) => {
       const { detail } = event as CustomEvent<"none" | "silent" | "shown">
-      link.setState({ busy: detail !== "none", overLock: detail === "shown" })
+      handle.setState({ busy: detail !== "none", overLock: detail === "shown" })
       setOn(detail !== "none")
     }
     window.addEventListener("test:call", follow)
     // The calls come a moment after the chats.
     document.documentElement.dataset.calls = "ready"
     return () => window.removeEventListener("test:call", follow)
-  }, [link])
+  }, [handle])
   if (!on) return null
   return (
     <Layer>

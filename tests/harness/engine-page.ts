@@ -4,11 +4,11 @@ import type { Message } from "@contract/message.ts"
 import { type CallEngine, createCallEngine } from "@/calls/one/call-engine.ts"
 import type { Conversation } from "@/conversation/engine/conversation.ts"
 import { createConversation } from "@/conversation/engine/create-conversation.ts"
-import { flushOutbox, hasUnsent } from "@/conversation/engine/link.ts"
+import { flushOutbox, hasUnsent } from "@/conversation/engine/for-core.ts"
 import { letters } from "@/conversation/engine/sealed-send.ts"
 import { type ChatMessage, hasServerId } from "@/conversation/shared/message.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
-import { setConversationLoader } from "@/core/chats/conversation-link.ts"
+import { setConversationLoader } from "@/core/chats/conversation-loader.ts"
 import { isSharingLiveHere, startLiveLocation, stopLiveLocation } from "@/core/chats/live-location.ts"
 import * as api from "@/core/net/api.ts"
 import * as mirrors from "@/core/net/mirrors.ts"
@@ -133,7 +133,7 @@ declare global {
   }
 }
 Object.assign(window, { vm, calls, talk, core: modules })
-setConversationLoader(() => import("@/conversation/engine/link.ts"))
+setConversationLoader(() => import("@/conversation/engine/for-core.ts"))
 app().on("live:loc", (event) => vm.places.push(event))
 app().on("message:new", ({ id }) => vm.heard.push(id))
 if (session.isSignedIn() && !window.idle) store.start()

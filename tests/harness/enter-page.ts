@@ -1,5 +1,5 @@
 import { startSession } from "@/account/shared/session-guard.ts"
-import { type ConversationLink, setConversationLoader } from "@/core/chats/conversation-link.ts"
+import { type LoadedConversation, setConversationLoader } from "@/core/chats/conversation-loader.ts"
 
 // What a page runs for a moment, to be somebody's when the client starts in it.
 
@@ -10,4 +10,4 @@ declare global {
 }
 window.startSession = startSession
 // Nobody is here to answer whether another account's unsent messages may go.
-setConversationLoader(async () => ({ hasUnsent: async () => false }) as unknown as ConversationLink)
+setConversationLoader(async () => ({ hasUnsent: async () => false }) as unknown as LoadedConversation)

@@ -2,7 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import { Activity, memo, type ReactNode, useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import { useSignOut } from "@/account/shared/use-sign-out.ts"
-import { createCallLink } from "@/calls/shared/call-link.ts"
+import { createCallHandle } from "@/calls/shared/call-handle.ts"
 import { APP_NAME } from "@/core/base/config.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Empty, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -50,7 +50,7 @@ export function AppShell(props: AppShellProps) {
     app,
     toast,
     place: createNavigation(hasTab),
-    calls: createCallLink(app.getState().on),
+    calls: createCallHandle(app.getState().on),
   }))
   const { ready, bootError } = useApp(({ ready, bootError }) => ({ ready, bootError }))
   useRequests(parts)

@@ -56,7 +56,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
     <>
       {(started || callsWanted) && (
         <Unasked>
-          <CallHost link={calls} me={user} />
+          <CallHost handle={calls} me={user} />
         </Unasked>
       )}
       {tourDue && (

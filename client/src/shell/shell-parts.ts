@@ -1,4 +1,4 @@
-import type { CallLink } from "@/calls/shared/call-link.ts"
+import type { CallHandle } from "@/calls/shared/call-handle.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Navigation } from "./navigation.ts"
@@ -7,6 +7,6 @@ import type { Navigation } from "./navigation.ts"
 export interface ShellParts {
   app: AppStore
   place: Navigation
-  calls: CallLink
+  calls: CallHandle
   toast: ShowToast
 }

@@ -1,7 +1,7 @@
 import { useEffect } from "react"
-import { raise } from "@/core/base/window-events.ts"
-import { loadConversation } from "@/core/chats/conversation-link.ts"
+import { loadConversation } from "@/core/chats/conversation-loader.ts"
 import { getSessionId } from "@/core/net/session.ts"
+import { openDeal } from "@/core/notifications/open-deal.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
 /** Tells the person what the server reports beside messages. */
@@ -26,8 +26,7 @@ export function useNotices({ app, place, toast }: ShellParts): void {
       on("p2p:notice", (notice) => {
         if (!notice.text || document.visibilityState !== "visible") return
         const deal = Number(notice.order_id) || 0
-        const open = () => (notice.case ? raise("vm:open-case", deal) : raise("vm:open-wallet", { p2p: "deals", deal }))
-        toast(notice.text, "info", 5_000, deal ? open : undefined)
+        toast(notice.text, "info", 5_000, deal ? () => openDeal(deal, notice.case) : undefined)
       }),
       on("call:request-answered", ({ request, from_user }) => {
         if (request?.status !== "allowed") return

@@ -1,7 +1,7 @@
 import type { User } from "@contract/user.ts"
 import { useEffect } from "react"
 import { listen, raise } from "@/core/base/window-events.ts"
-import { loadConversation } from "@/core/chats/conversation-link.ts"
+import { loadConversation } from "@/core/chats/conversation-loader.ts"
 import {
   installLinkInterceptor,
   internalRoute,
@@ -44,10 +44,8 @@ async function callUser(person: User | undefined, type: string, { app, place, ca
 
 /** The page's address as a route; undefined when it is none of ours. */
 function entryRoute(): RouteTarget | null | undefined {
-  const path = location.pathname
-  const [, kind, name] = /^\/(c|join)\/([\w-]+)\/?$/.exec(path) ?? []
-  if (name) return { kind: kind === "c" ? "handle" : "join", value: name }
-  return /^\/(@|p\/|qr\/?$|call\/[\w-]{16,32}\/?$)/.test(path) ? internalRoute(location.href) : undefined
+  const isOurs = /^\/(@|c\/|join\/|p\/|qr\/?$|call\/[\w-]{16,32}\/?$)/.test(location.pathname)
+  return isOurs ? internalRoute(location.href) : undefined
 }
 
 function openEntry(after: After) {

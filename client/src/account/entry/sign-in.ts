@@ -13,7 +13,7 @@ import { writeKey } from "@/core/base/storage.ts"
 import { api } from "@/core/net/api.ts"
 import type { oneEffect } from "@/core/net/one-effect.ts"
 import { deviceLabel, getInstallId, getTrustTokens, setTrustToken } from "@/core/net/session.ts"
-import { createIdentity, restoreIdentity, setSessionWrapKey } from "@/core/vault/key-store.ts"
+import { createIdentity, restoreIdentity } from "@/core/vault/key-store.ts"
 
 const post = <T>(path: string, body: object, idemKey?: string) =>
   api<T>(path, { method: "POST", auth: false, body, idemKey })
@@ -23,11 +23,6 @@ export interface Entry {
   reply: AuthReply
   /** The account's private key. */
   identity: Uint8Array
-}
-
-function keep(wrapKey: Uint8Array, salt: string): void {
-  setSessionWrapKey(wrapKey)
-  writeKey("vm_salt", salt)
 }
 
 interface SignIn {
@@ -61,7 +56,7 @@ export async function signIn(form: SignIn): Promise<Entry> {
   if (reply.trust_token) setTrustToken(reply.user.id, reply.trust_token)
   onStage("Восстанавливаем ключи…")
   const identity = restoreIdentity(wrapKey, reply.enc_identity_priv, reply.user.identity_pub)
-  keep(wrapKey, salt)
+  writeKey("vm_salt", salt)
   return { reply, identity }
 }
 
@@ -105,13 +100,13 @@ interface RegisterWith {
 async function makeKeys(password: string) {
   const salt = newSalt()
   const { authKey, wrapKey } = await derivePasswordKeys(password, salt)
-  return { salt, authKey, wrapKey, identity: createIdentity(wrapKey) }
+  return { salt, authKey, identity: createIdentity(wrapKey) }
 }
 
 /** When the answer is lost, the account may be there: the same form sent again gets that answer, with its recovery code. */
 export function register(form: Registration, { once, human, captcha, onStage }: RegisterWith): Promise<Entry> {
   const { login, username, displayName, password, email, invitedBy } = form
-  const send = async (idemKey: string, { salt, authKey, wrapKey, identity }: Awaited<ReturnType<typeof makeKeys>>) => {
+  const send = async (idemKey: string, { salt, authKey, identity }: Awaited<ReturnType<typeof makeKeys>>) => {
     onStage("Создаём аккаунт…")
     const ref = plainName(invitedBy)
     const request: RegisterRequest = {
@@ -129,7 +124,7 @@ export function register(form: Registration, { once, human, captcha, onStage }: 
       ...(captcha && { captcha }),
     }
     const reply = await post<AuthReply>("/api/auth/register", request, idemKey)
-    keep(wrapKey, salt)
+    writeKey("vm_salt", salt)
     return { reply, identity: identity.priv }
   }
   onStage("Генерируем ключи…")

@@ -3,7 +3,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
-import { LegalHost, RulesSheet } from "@/screens.ts"
+import { LegalHost } from "@/screens.ts"
 
 export function SupportSection({ onOpenChat }: { onOpenChat: (chatId: number) => void }) {
   const openServiceChat = useApp((app) => app.openServiceChat)
@@ -16,15 +16,13 @@ export function SupportSection({ onOpenChat }: { onOpenChat: (chatId: number) =>
     <>
       <h2 className="section-h">Правила и поддержка</h2>
       <div className="list">
-        {RulesSheet !== undefined && (
-          <Row
-            icon="info"
-            title="Правила сервиса"
-            sub="Кошелёк, пополнение и вывод в USDT, P2P, казино, реклама"
-            right={<Chevron />}
-            onClick={() => raise("vm:open-rules")}
-          />
-        )}
+        <Row
+          icon="info"
+          title="Правила сервиса"
+          sub="Кошелёк, пополнение и вывод в USDT, P2P, казино, реклама"
+          right={<Chevron />}
+          onClick={() => raise("vm:open-rules")}
+        />
         {LegalHost !== undefined && (
           <Row
             icon="shield"

@@ -1,6 +1,6 @@
 import type { AuthReply } from "@contract/auth.ts"
 import { withLock } from "@/core/base/async.ts"
-import { loadConversation } from "@/core/chats/conversation-link.ts"
+import { loadConversation } from "@/core/chats/conversation-loader.ts"
 import { clearSession, getCachedUser, isSignedIn, saveSession } from "@/core/net/session.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { adoptIdentity, waitAccountWipe, wipeAccountData } from "@/core/vault/key-store.ts"

@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { loadConversation } from "@/core/chats/conversation-link.ts"
+import { loadConversation } from "@/core/chats/conversation-loader.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 

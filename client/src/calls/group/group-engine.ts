@@ -17,7 +17,7 @@ import { createNativeActions } from "../media/native-actions.ts"
 import { createNativeAudio, hasNativeRoute } from "../media/native-audio.ts"
 import { isSameCall, ring } from "../media/ringing.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
-import type { GroupCallEngineView, GroupCallState, GroupPeer } from "./group-state.ts"
+import { type GroupCallEngineView, type GroupCallState, type GroupPeer, nameOf } from "./group-state.ts"
 import { createMesh, type Mesh } from "./mesh.ts"
 import { joinSfu, type SfuSession } from "./sfu.ts"
 
@@ -58,8 +58,6 @@ interface Talk {
 type Answer = { ok?: boolean; error?: string }
 
 export type GroupCallEngine = ReturnType<typeof createGroupEngine>
-
-const nameOf = (user: User | undefined, nobody: string) => user?.display_name || nobody
 
 /** Calls of groups, voice rooms, and calls of several people without a group. Lives as long as the session. */
 export function createGroupEngine(app: AppStore) {

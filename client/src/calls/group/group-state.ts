@@ -47,3 +47,5 @@ export interface GroupCallEngineView {
   error: string | null
   notice: string | null
 }
+
+export const nameOf = (user: User | undefined, nobody = "…") => user?.display_name || nobody

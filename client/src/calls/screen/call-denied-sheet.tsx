@@ -1,9 +1,9 @@
 import type { CallRequestReply } from "@contract/calls.ts"
 import { useState } from "react"
-import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { Avatar, Icon, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { peerName } from "@/core/ui/person.ts"
 import type { CallDenied } from "../one/call-state.ts"
 import css from "./calls-tab.module.css"
 

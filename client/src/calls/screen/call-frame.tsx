@@ -1,11 +1,12 @@
 import { type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react"
+import { useElapsedSec } from "@/core/hooks/use-elapsed-sec.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { trackDrag } from "@/core/ui/gestures.ts"
 import { Icon, IconBtn, Modal, useToast } from "@/core/ui/kit.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import css from "./call.module.css"
 import { HANG_UP } from "./call-controls.tsx"
-import { fmtCallClock, useSeconds } from "./video.ts"
+import { fmtCallClock } from "./video.ts"
 
 type Running = { status: string; since?: number; maskError?: string | null } | null
 
@@ -14,7 +15,7 @@ export function useCallWindow(call: Running) {
   const toast = useToast()
   const [minimised, setMinimised] = useState(false)
   const [level] = useState(() => levelAbove(LEVELS.call))
-  const clock = fmtCallClock(useSeconds(call?.since))
+  const clock = fmtCallClock(useElapsedSec(call?.since))
   const isActive = call?.status === "active"
   const maskError = call?.maskError
   useEffect(() => {

@@ -1,16 +1,16 @@
 import type { User } from "@contract/user.ts"
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
-import { peerName } from "@/conversation/shared/chat-rights.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Guard } from "@/core/ui/guard.tsx"
 import { Layer, useToast } from "@/core/ui/kit.ts"
+import { peerName } from "@/core/ui/person.ts"
 import { createGroupEngine, type GroupCallEngine, type StartOptions } from "../group/group-engine.ts"
 import { type CallEngine, createCallEngine } from "../one/call-engine.ts"
 import type { CallMoved } from "../one/call-state.ts"
-import type { CallLink } from "../shared/call-link.ts"
+import type { CallHandle } from "../shared/call-handle.ts"
 import { AddToCallSheet } from "./add-to-call-sheet.tsx"
 import css from "./call.module.css"
 import { CallDeniedSheet } from "./call-denied-sheet.tsx"
@@ -27,7 +27,7 @@ interface Engines {
 const engines = new WeakMap<AppStore, Engines>()
 
 /** Outside the components: a screen that fails must not leave a running call without its end. */
-function enginesOf(app: AppStore, link: CallLink): Engines {
+function enginesOf(app: AppStore, handle: CallHandle): Engines {
   const known = engines.get(app)
   if (known) return known
   const made = { one: createCallEngine(app), group: createGroupEngine(app) }
@@ -41,18 +41,18 @@ function enginesOf(app: AppStore, link: CallLink): Engines {
   }
   one.subscribe(({ call }, old) => Boolean(call) !== Boolean(old.call) && compare())
   group.subscribe(({ call }, old) => call?.status !== old.call?.status && compare())
-  for (const [event, payload] of link.takeEarly()) {
+  for (const [event, payload] of handle.takeEarly()) {
     one.take(event, payload)
     group.take(event, payload)
   }
   return made
 }
 
-/** Runs the call engines, draws the call screens and keeps the link up to date. */
-export function CallHost({ link, me }: { link: CallLink; me: User }) {
+/** Runs the call engines, draws the call screens and keeps the handle up to date. */
+export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
   const app = useAppStore()
   const toast = useToast()
-  const [{ one, group }] = useState(() => enginesOf(app, link))
+  const [{ one, group }] = useState(() => enginesOf(app, handle))
   const { call, localStream, remoteStream, waiting, denied, moved } = useStore(one)
   const { call: groupCall, rooms, error, notice } = useStore(group)
   const [adding, setAdding] = useState(false)
@@ -86,7 +86,7 @@ export function CallHost({ link, me }: { link: CallLink; me: User }) {
   useEffect(() => {
     const { told, enterGroup } = actions
     const refuse = (text: string) => toast(text, "error")
-    link.setState({
+    handle.setState({
       actions: {
         start(chat, type) {
           const inGroup = group.getState().call
@@ -105,12 +105,12 @@ export function CallHost({ link, me }: { link: CallLink; me: User }) {
         },
       },
     })
-  }, [link, one, group, actions, toast])
+  }, [handle, one, group, actions, toast])
 
   useEffect(() => {
     const overLock = call !== null || (groupCall !== null && (groupCall.adhoc || groupCall.status !== "ringing-in"))
-    link.setState({ busy: call !== null || groupCall !== null, overLock, group: { rooms, call: groupCall } })
-  }, [link, call, groupCall, rooms])
+    handle.setState({ busy: call !== null || groupCall !== null, overLock, group: { rooms, call: groupCall } })
+  }, [handle, call, groupCall, rooms])
 
   useEffect(() => {
     if (!moved) return

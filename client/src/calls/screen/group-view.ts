@@ -16,8 +16,6 @@ export interface Tile extends Partial<GroupPeer> {
   user: User
 }
 
-export const nameOf = (user: User | undefined, nobody = "…") => user?.display_name || nobody
-
 /** What every view of the call is drawn from. */
 export interface ViewProps extends GroupOverlayProps {
   call: GroupCallState

@@ -55,17 +55,6 @@ export function useHiddenButtons(allowed: boolean): [hidden: boolean, toggle: ()
   return [hidden, () => setWanted(allowed && !wanted)]
 }
 
-/** Drawn anew every second while something counts. */
-export function useSeconds(since: number | undefined): number {
-  const [, tick] = useState(0)
-  useEffect(() => {
-    if (!since) return
-    const timer = setInterval(() => tick((n) => n + 1), 1000)
-    return () => clearInterval(timer)
-  }, [since])
-  return since ? Math.max(0, Math.floor((Date.now() - since) / 1000)) : 0
-}
-
 /** Minutes don't turn into hours: "75:03". */
 export const fmtCallClock = (seconds: number) =>
   [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, "0")).join(":")

@@ -2,10 +2,11 @@ import type { User } from "@contract/user.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Avatar, Icon, Row, Sheet } from "@/core/ui/kit.ts"
+import { nameOf } from "../group/group-state.ts"
 import { CallButton, CallPad, HANG_UP, SpeakerButton } from "./call-controls.tsx"
 import { CallRoom } from "./call-frame.tsx"
 import group from "./group.module.css"
-import { type FullProps, nameOf } from "./group-view.ts"
+import type { FullProps } from "./group-view.ts"
 import { TalkTop, useProblem } from "./talk-pad.tsx"
 
 /** Nobody is rung; hands go up, and administrators keep order. */

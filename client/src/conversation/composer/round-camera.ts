@@ -1,14 +1,9 @@
+import { type Facing, stopTracks, switchCamera } from "../shared/cameras.ts"
 import { type Recording, recordStream } from "../shared/record-stream.ts"
 
 const SIDE = 480
 const FRAMES_PER_SEC = 30
 const BITS = { videoBitsPerSecond: 700_000, audioBitsPerSecond: 48_000 }
-
-type Facing = "user" | "environment"
-
-const stop = (tracks: MediaStreamTrack[]) => {
-  for (const track of tracks) track.stop()
-}
 
 interface RoundRecording {
   file: File
@@ -25,7 +20,7 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
   video.playsInline = true
   let facing: Facing = "user"
   let sound: MediaStreamTrack[] = []
-  let picture: MediaStreamTrack[] = []
+  let picture = new MediaStream()
   let frame = 0
   let isClosed = false
   let running: Recording | null = null
@@ -42,20 +37,22 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
   }
 
   const ask = async (facingMode: Facing, audio: MediaTrackConstraints | false) => {
+    const gone = () => new DOMException("Closed meanwhile", "AbortError")
+    if (isClosed) throw gone()
     const size = { width: { ideal: SIDE }, height: { ideal: SIDE }, aspectRatio: 1 }
     const stream = await navigator.mediaDevices.getUserMedia({ video: { facingMode, ...size }, audio })
     if (isClosed) {
-      stop(stream.getTracks())
-      throw new DOMException("Closed meanwhile", "AbortError")
+      stopTracks(stream)
+      throw gone()
     }
     return stream
   }
   /** In place of the camera before, which may still be on. */
   const show = async (stream: MediaStream, side: Facing) => {
-    stop(picture)
+    stopTracks(picture)
     facing = side
-    picture = stream.getVideoTracks()
-    video.srcObject = new MediaStream(picture)
+    picture = new MediaStream(stream.getVideoTracks())
+    video.srcObject = picture
     await video.play()
   }
 
@@ -69,16 +66,9 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
 
     /** The old camera stays when there is no other. */
     async flip() {
-      const before = facing
-      const next = before === "user" ? "environment" : "user"
-      const other = await ask(next, false).catch(() => null)
-      if (other) return show(other, next)
-      if (isClosed) return
-      // Many phones open one camera at a time.
-      stop(picture)
-      const late = await ask(next, false).catch(() => null)
-      if (late) await show(late, next)
-      else await show(await ask(before, false), before)
+      const next = facing === "user" ? "environment" : "user"
+      const other = await switchCamera(picture, [facing, next], (side) => ask(side, false))
+      await show(other.stream, other.facing)
     },
 
     record() {
@@ -101,7 +91,8 @@ export function createRoundCamera(canvas: HTMLCanvasElement) {
       running?.drop()
       cancelAnimationFrame(frame)
       video.srcObject = null
-      stop([...sound, ...picture])
+      for (const track of sound) track.stop()
+      stopTracks(picture)
     },
   }
 }

@@ -1,18 +1,15 @@
 import type { TranscribeReply } from "@contract/message.ts"
 import { useStore } from "zustand"
 import { createStore } from "zustand/vanilla"
-import { readKey, writeKey } from "@/core/base/storage.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { api } from "@/core/net/api.ts"
-import { askConfirm } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaMessage } from "../shared/message.ts"
 import { messageFile } from "../shared/message-file.ts"
+import { askOnce } from "./ask-once.ts"
 
 type Transcript = "busy" | { text: string }
 type MessageId = MediaMessage["id"]
-
-const CONSENT_KEY = "vm_v2t_ok"
 
 /** What was said, by message id. Only as long as the page stays. */
 const store = createStore<Readonly<Record<MessageId, Transcript>>>(() => ({}))
@@ -35,20 +32,18 @@ function clearTranscripts(): void {
 }
 onAccountWipe(clearTranscripts)
 
-const mayTranscribe = async () =>
-  readKey(CONSENT_KEY) === "1" ||
-  (await askConfirm({
+const mayTranscribe = () =>
+  askOnce("v2t", {
     title: "Расшифровать голосовое?",
     text: "Запись уйдёт на сервер Vellomirk — там её превратит в текст наша программа распознавания речи. Ни запись, ни текст не сохраняются и никому не передаются. Спросим один раз.",
     confirmLabel: "Расшифровать",
-  }))
+  })
 
 async function transcribeAudio(id: MessageId, getAudio: () => Promise<Blob>): Promise<void> {
   if (getTranscript(id) || asking.has(id)) return
   asking.add(id)
   const agreed = await mayTranscribe().finally(() => asking.delete(id))
   if (!agreed) return
-  writeKey(CONSENT_KEY, "1")
   note(id, "busy")
   try {
     const { text = "" } = await api<Partial<TranscribeReply>>("/api/transcribe", {

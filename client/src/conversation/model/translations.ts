@@ -1,9 +1,8 @@
 import type { TranslateReply } from "@contract/message.ts"
-import { readKey, writeKey } from "@/core/base/storage.ts"
 import { api } from "@/core/net/api.ts"
-import { askConfirm } from "@/core/ui/kit.ts"
 import { copyableText } from "../shared/copy-text.ts"
 import type { ChatMessage } from "../shared/message.ts"
+import { askOnce } from "./ask-once.ts"
 import type { OpenScreen, RowMarks } from "./open-screen.ts"
 
 export interface Translation extends TranslateReply {
@@ -11,15 +10,12 @@ export interface Translation extends TranslateReply {
   of: string
 }
 
-const CONSENT_KEY = "vm_translate_ok"
-
-const mayTranslate = async () =>
-  readKey(CONSENT_KEY) === "1" ||
-  (await askConfirm({
+const mayTranslate = () =>
+  askOnce("translate", {
     title: "Перевести сообщение?",
     text: "Для перевода текст этого сообщения уйдёт через сервер Vellomirk в переводчик Google. Сервер его не сохраняет. Другие сообщения не трогаются. Спросим один раз.",
     confirmLabel: "Перевести",
-  }))
+  })
 
 /** What stands below a message. Once that was edited, the translation says something else than the text above it. */
 export function translationOf(message: ChatMessage, { [message.id]: known }: RowMarks["translations"]) {
@@ -36,7 +32,6 @@ export async function toggleTranslation({ rows, toast }: OpenScreen, message: Ch
   }
   if (translationOf(message, marks())) return mark()
   if (!(await mayTranslate())) return
-  writeKey(CONSENT_KEY, "1")
   mark("busy")
   const text = copyableText(message)
   try {

@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
-import type { GroupCallView, StartCall } from "@/calls/shared/call-link.ts"
+import type { GroupCallView, StartCall } from "@/calls/shared/call-handle.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useOffline } from "@/core/hooks/use-offline.ts"

@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { expect, test } from "vitest"
-import { canInChat, hasAdminRight, isMutedChat, memberCountText, peerName, permsSummary } from "./chat-rights.ts"
+import { peerName } from "@/core/ui/person.ts"
+import { canInChat, hasAdminRight, isMutedChat, memberCountText, permsSummary } from "./chat-rights.ts"
 
 const chat = (more: Partial<Chat>) => ({ type: "group", my_role: "member", ...more }) as Chat
 

@@ -1,5 +1,4 @@
 import type { Chat, ChatRole } from "@contract/chat.ts"
-import type { User } from "@contract/user.ts"
 import { useCallback } from "react"
 import { pluralRu } from "@/core/base/format.ts"
 import { changeChat } from "@/core/chats/chat-list.ts"
@@ -77,9 +76,6 @@ export function canInChat(chat: Rights, permission: string): boolean {
 
 export const isMutedChat = (chat: Pick<Chat, "muted" | "notify_mode">) =>
   Boolean(chat.muted) || chat.notify_mode === "mentions"
-
-export const peerName = (user: Partial<Pick<User, "display_name" | "username">> | null | undefined) =>
-  user?.display_name || (user?.username ? `@${user.username}` : "Собеседник")
 
 export const memberCountText = (n: number) => pluralRu(n, "участник", "участника", "участников")
 export const subscriberCountText = (n: number) => pluralRu(n, "подписчик", "подписчика", "подписчиков")

@@ -4,7 +4,8 @@ import clip from "../../../../tests/fakes/clip.mp4"
 import { MEDIA_CONFIG } from "./media-config.ts"
 import { canvasToBlob, compressImage, compressPhoto, drawScaled, loadBitmap, makeImageThumb } from "./pictures.ts"
 import { prepareMedia } from "./prepare-media.ts"
-import { makeVideoThumb, recorderMime, reencodeVideo } from "./videos.ts"
+import { recorderMime } from "./recorder-mime.ts"
+import { makeVideoThumb, reencodeVideo } from "./videos.ts"
 import { foldWave, waveformOf } from "./waveform.ts"
 
 function paint(width: number, height: number): HTMLCanvasElement {

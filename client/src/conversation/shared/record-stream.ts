@@ -1,5 +1,5 @@
 import { sleep } from "@/core/base/async.ts"
-import { recorderMime } from "./videos.ts"
+import { recorderMime } from "./recorder-mime.ts"
 
 const SLICE_MS = 250
 const FIRST_SLICE_MS = 10_000

@@ -1,6 +1,7 @@
 import { sleep } from "@/core/base/async.ts"
 import { MEDIA_CONFIG } from "./media-config.ts"
 import { drawScaled, fitInto } from "./pictures.ts"
+import { recorderMime } from "./recorder-mime.ts"
 
 export interface VideoThumb {
   /** Data URL of an early frame. */
@@ -24,15 +25,6 @@ const FRAMES_PER_SEC = 30
 const AUDIO_BITRATE = 64_000
 const SLICE_MS = 1000
 const MB = 1_048_576
-
-const RECORDER_TYPES = {
-  video: ["video/webm;codecs=vp9,opus", "video/webm;codecs=vp8,opus", "video/webm", "video/mp4"],
-  voice: ["audio/webm;codecs=opus", "audio/ogg;codecs=opus", "audio/webm", "audio/mp4"],
-}
-
-/** The first type that this browser records; empty for none. */
-export const recorderMime = (kind: "video" | "voice"): string =>
-  RECORDER_TYPES[kind].find((type) => globalThis.MediaRecorder?.isTypeSupported(type)) ?? ""
 
 const once = (target: EventTarget, event: string) =>
   new Promise<void>((resolve) => target.addEventListener(event, () => resolve(), { once: true }))

@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest"
 import { createStore } from "zustand/vanilla"
 import { raise } from "../base/window-events.ts"
 import type { AppContextValue } from "./app-store.ts"
-import { setConversationLoader } from "./conversation-link.ts"
+import { setConversationLoader } from "./conversation-loader.ts"
 import { driveOutbox } from "./outbox-driver.ts"
 
 test("what waits goes out when the network is back, and goes with its chat", async () => {

@@ -1,6 +1,6 @@
 import { listen } from "../base/window-events.ts"
 import type { AppStore } from "./app-store.ts"
-import { loadConversation } from "./conversation-link.ts"
+import { loadConversation } from "./conversation-loader.ts"
 
 const FIRST_MS = 2500
 const PERIOD_MS = 30_000

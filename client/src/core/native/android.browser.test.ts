@@ -24,10 +24,11 @@ test("the shell's events reach the page", async () => {
   sessionStorage.removeItem("vm_link_seen")
   shell.answer("LaunchLink.take", { url: `${location.origin}/@first_friend` })
   const { shellTakesRoutes } = await import("../links/routes.ts")
+  const { initNative } = await import("../session/init-native.ts")
   shellTakesRoutes()
   const seen = record("vm:net-changed", "vm:net-kick", "vm:open-handle", "app:state")
 
-  await native.initNative()
+  await initNative()
   const root = document.documentElement
   expect(root.classList.contains("native") && root.classList.contains("native-android")).toBe(true)
   expect(shell.callsOf("GameOrientation.lock")).toEqual([{ orientation: "portrait" }])

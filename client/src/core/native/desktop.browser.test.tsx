@@ -12,7 +12,7 @@ window.confirm = systemConfirm
 const { api } = await import("../net/api.ts")
 const { getBase } = await import("../net/mirrors.ts")
 const { saveSession } = await import("../net/session.ts")
-const { setConversationLoader } = await import("../chats/conversation-link.ts")
+const { setConversationLoader } = await import("../chats/conversation-loader.ts")
 const { useFrameGuard } = await import("./desktop.ts")
 const { inQuietHours, isMuteActive, useDesktopNotifications } = await import(
   "../notifications/desktop-notifications.ts"

@@ -6,7 +6,8 @@ const shell = installPhoneShell({ platform: "ios" })
 const link = `${location.origin}/@old_friend`
 sessionStorage.setItem("vm_link_seen", link)
 shell.answer("App.getLaunchUrl", { url: link })
-const { initNative, clearIosNotifications, retryIosNotificationClear } = await import("./native.ts")
+const { initNative } = await import("../session/init-native.ts")
+const { clearIosNotifications, retryIosNotificationClear } = await import("./native.ts")
 const { shellTakesRoutes } = await import("../links/routes.ts")
 const opened: string[] = []
 listen("vm:open-handle", (name) => opened.push(name))

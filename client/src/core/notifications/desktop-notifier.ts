@@ -6,12 +6,13 @@ import { countText } from "../base/format.ts"
 import { desktopBridge, desktopFocused } from "../base/platform.ts"
 import { listen, raise } from "../base/window-events.ts"
 import type { SocketActions } from "../chats/app-store.ts"
-import { loadConversation } from "../chats/conversation-link.ts"
+import { loadConversation } from "../chats/conversation-loader.ts"
 import { internalRoute, openInternal } from "../links/routes.ts"
 import { api } from "../net/api.ts"
 import { mediaUrl } from "../net/mirrors.ts"
 import { fetchChatKey } from "../vault/chat-keys.ts"
 import { type DesktopNotice, inQuietHours, isMuteActive } from "./desktop-notifications.ts"
+import { openDeal } from "./open-deal.ts"
 
 /** The unread count as a picture for the taskbar. */
 function badgeImage(count: number): string {
@@ -213,8 +214,7 @@ export function notifyDesktop(
       if (desktopFocused()) return
       const onClick = () => {
         desktopBridge?.show?.()
-        if (isCase && order) raise("vm:open-case", order)
-        else raise("vm:open-wallet", { p2p: "deals", deal: order || null })
+        openDeal(order ?? 0, isCase)
       }
       show("P2P", text, { tag: order ? `p2p-${order}` : "p2p", onClick })
     }),

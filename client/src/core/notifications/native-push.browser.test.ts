@@ -7,7 +7,7 @@ const shell = installPhoneShell({ platform: "android" })
 const { saveSession } = await import("../net/session.ts")
 const { getBase } = await import("../net/mirrors.ts")
 const { initPush } = await import("./push.ts")
-const { setConversationLoader } = await import("../chats/conversation-link.ts")
+const { setConversationLoader } = await import("../chats/conversation-loader.ts")
 const { shellTakesRoutes } = await import("../links/routes.ts")
 
 const setPendingJump = vi.fn()

@@ -1,13 +1,14 @@
 import { APP_SKIN } from "../base/config.ts"
 import { runtimePlatform } from "../base/platform.ts"
 import { raise } from "../base/window-events.ts"
-import { loadConversation } from "../chats/conversation-link.ts"
+import { loadConversation } from "../chats/conversation-loader.ts"
 import { deliverRoute, internalRoute } from "../links/routes.ts"
 import { endCallRing } from "../native/incoming-call.ts"
 import { notifyBridge, pushPlugin, retryIosNotificationClear } from "../native/notifications.ts"
 import { hear, tell } from "../native/plugin.ts"
 import { getBase } from "../net/mirrors.ts"
 import { initCallKit } from "./callkit.ts"
+import { openDeal } from "./open-deal.ts"
 import { sendPushToken } from "./push.ts"
 
 // A phone's push carries every value as text.
@@ -69,8 +70,7 @@ async function openTapped(data: PushData): Promise<void> {
     await tell(async () => (await loadConversation()).setPendingJump(...jump))
   }
   if (data.chat_id) raise("vm:open-chat", Number(data.chat_id))
-  else if (order && data.p2p_case) raise("vm:open-case", order)
-  else if (order) raise("vm:open-wallet", { p2p: "deals", deal: order })
+  else if (order) openDeal(order, data.p2p_case)
 }
 
 let listening = false

@@ -14,6 +14,10 @@ export interface Face {
 
 export const shownName = (face: Face | null | undefined) => face?.display_name || face?.name || face?.username || "?"
 
+/** Of the other side, in a sentence. */
+export const peerName = (user: Pick<Face, "display_name" | "username"> | null | undefined) =>
+  user?.display_name || (user?.username ? `@${user.username}` : "Собеседник")
+
 export function nameHue(name: string): number {
   let hue = 0
   for (const character of name) hue = (hue * 31 + character.charCodeAt(0)) % 360

@@ -264,11 +264,6 @@ export async function requireIdentity(): Promise<Uint8Array> {
 export const heldIdentity = (): Uint8Array | null => identity?.priv ?? null
 export const myIdentityPub = (): string | null => identity?.pub ?? null
 
-/** Older sessions kept the password's key here in the clear. It opens the identity key, so it is kept nowhere now. */
-export function setSessionWrapKey(_wrapKey?: Uint8Array | null): void {
-  writeKey("vm_wrap", null, "sessionStorage")
-}
-
 export function forgetKeys(): void {
   forgotten++
   identity = null
@@ -295,10 +290,11 @@ let wiping: Promise<unknown> = Promise.resolve()
 
 async function wipeAccount(): Promise<LockConfig> {
   resetAccountMemory()
-  setSessionWrapKey(null)
+  // Sessions of older versions kept the password's key in the clear.
+  writeKey("vm_wrap", null, "sessionStorage")
   // Another tab may have written some of it after the session was cleared.
   // The age at which files are deleted was chosen for this person's: the next one's may be the only copies.
-  dropKeys(/^vm_(salt$|chats_cache$|ice$|live_shares$|translate_ok$|media_keep_days$|draft_|rx_)/)
+  dropKeys(/^vm_(salt$|chats_cache$|ice$|live_shares$|(translate|v2t|sum)_ok$|media_keep_days$|draft_|rx_)/)
   await forgetAndDelete(async () => {
     if (isLocalDbGone()) return
     await transact(["kv", "chatKeys", "messages"], async (kv, chatKeys, messages) => {

@@ -9,7 +9,6 @@ import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Chevron, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { rekeyGroup } from "@/core/vault/chat-keys.ts"
-import { CallHost } from "@/screens.ts"
 import profile from "../profile.module.css"
 import { useChangeGroup } from "./change-group.ts"
 import { SwitchRow } from "./switch-row.tsx"
@@ -92,7 +91,7 @@ export function MemberSheet({ chat, member, onClose }: Props) {
             }}
           />
         )}
-        {CallHost && isOther && !is_bot && (
+        {isOther && !is_bot && (
           <Row
             icon="phone"
             title="Позвонить"

@@ -47,11 +47,9 @@ export function CreateSheets({ step, onStep, onOpen }: Props) {
       return <GroupPicker onClose={close} onOpen={open} />
     case "channel":
       return (
-        ChannelCreateForm && (
-          <Sheet open tall title="Новый канал" onClose={close}>
-            <ChannelCreateForm onCreated={open} />
-          </Sheet>
-        )
+        <Sheet open tall title="Новый канал" onClose={close}>
+          <ChannelCreateForm onCreated={open} />
+        </Sheet>
       )
     case "call":
       return <CallLinksSheet onClose={close} />
@@ -80,14 +78,12 @@ function Menu({ onStep, onOpenSafe }: Pick<Props, "onStep"> & { onOpenSafe: () =
           onClick={go("direct")}
         />
         <Row icon="users" title="Группа" sub="До 256 участников, общий ключ чата" onClick={go("group")} />
-        {ChannelCreateForm && (
-          <Row
-            icon="megaphone"
-            title="Канал"
-            sub="Лента постов для любой аудитории: подписчики, просмотры, статистика, реклама в USDT VLM"
-            onClick={go("channel")}
-          />
-        )}
+        <Row
+          icon="megaphone"
+          title="Канал"
+          sub="Лента постов для любой аудитории: подписчики, просмотры, статистика, реклама в USDT VLM"
+          onClick={go("channel")}
+        />
         {P2PInbox && (
           <Row
             icon="exchange"

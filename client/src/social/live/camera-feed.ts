@@ -1,5 +1,6 @@
 import { createStore } from "zustand/vanilla"
-import { createSliceRecorder, type Facing, type OnSlice, stopTracks, switchCamera } from "./capture.ts"
+import { type Facing, stopTracks, switchCamera } from "@/conversation/shared/cameras.ts"
+import { createSliceRecorder, type OnSlice } from "./capture.ts"
 
 interface Wiring {
   ask: (facing: Facing) => Promise<MediaStream>

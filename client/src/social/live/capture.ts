@@ -1,17 +1,10 @@
-export type Facing = "user" | "environment"
+import { pickMime } from "@/conversation/shared/recorder-mime.ts"
 
 /** What a one-second slice of a recording is sent in; its first one begins a new stream. */
 export type OnSlice = (data: ArrayBuffer, isFirst: boolean) => void
 
 const SLICE_MS = 1000
 const KEY_FRAME_MS = 2000
-
-export const stopTracks = (stream: MediaStream | null) => {
-  for (const track of stream?.getTracks() ?? []) track.stop()
-}
-
-export const pickMime = (types: string[]): string | undefined =>
-  typeof MediaRecorder === "undefined" ? undefined : types.find((type) => MediaRecorder.isTypeSupported(type))
 
 /** `pickRecorderMime("audio")`, `pickRecorderMime("video")`: for broadcasts. */
 export const pickRecorderMime = (kind: "video" | "audio") =>
@@ -20,19 +13,6 @@ export const pickRecorderMime = (kind: "video" | "audio") =>
       ? ["audio/webm;codecs=opus", "audio/webm"]
       : ["video/webm;codecs=vp8,opus", "video/webm;codecs=vp9,opus", "video/webm"],
   )
-
-/** Many phones open one camera at a time: the old one closes when it must, and comes back when there is no other. */
-export async function switchCamera(
-  old: MediaStream,
-  [before, next]: [Facing, Facing],
-  open: (facing: Facing) => Promise<MediaStream>,
-): Promise<{ stream: MediaStream; facing: Facing }> {
-  const early = await open(next).catch(() => null)
-  stopTracks(old)
-  if (early) return { stream: early, facing: next }
-  const late = await open(next).catch(() => null)
-  return late ? { stream: late, facing: next } : { stream: await open(before), facing: before }
-}
 
 /** Records one stream after another; what a replaced recorder still delivers is dropped. */
 export function createSliceRecorder(options: MediaRecorderOptions, onSlice: OnSlice) {

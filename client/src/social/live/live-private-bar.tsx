@@ -1,9 +1,10 @@
 import type { LivePrivate } from "@contract/broadcasts.ts"
 import type { ReactNode } from "react"
+import { useElapsedSec } from "@/core/hooks/use-elapsed-sec.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import css from "./live.module.css"
-import { fmtLiveClock, privateStart, useElapsedSec } from "./live-protocol.ts"
+import { fmtLiveClock, privateStart } from "./live-protocol.ts"
 
 interface Props {
   p: LivePrivate

@@ -1,5 +1,4 @@
 import type { LivePrivate } from "@contract/broadcasts.ts"
-import { useEffect, useState } from "react"
 
 export const LIVE_REACTIONS = ["❤️", "🔥", "👏", "😂", "😮", "👍"]
 
@@ -36,18 +35,6 @@ export const privateEnd = (side: "host" | "viewer", reason = "") =>
 /** When the private began, in milliseconds. */
 export const privateStart = ({ status, minute_at, seconds }: LivePrivate) =>
   status === "active" && minute_at ? minute_at - seconds * 1000 : 0
-
-const secondsSince = (start: number | undefined) => (start ? Math.max(0, Math.floor((Date.now() - start) / 1000)) : 0)
-
-/** Draws the component anew every second. `start`: milliseconds since 1970. */
-export function useElapsedSec(start: number | undefined): number {
-  const [, tick] = useState(0)
-  useEffect(() => {
-    const timer = setInterval(() => tick((old) => old + 1), 1000)
-    return () => clearInterval(timer)
-  }, [])
-  return secondsSince(start)
-}
 
 /** "01:05", "1:02:05" */
 export function fmtLiveClock(seconds: number): string {

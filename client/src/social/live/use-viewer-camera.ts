@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from "react"
+import { stopTracks } from "@/conversation/shared/cameras.ts"
+import { pickMime } from "@/conversation/shared/recorder-mime.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
-import { createSliceRecorder, pickMime, stopTracks } from "./capture.ts"
+import { createSliceRecorder } from "./capture.ts"
 
 const TYPES = ["video/webm;codecs=vp8", "video/webm;codecs=vp9", "video/webm"]
 const PICTURE = {

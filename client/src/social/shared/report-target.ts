@@ -1,9 +1,9 @@
 import type { Chat } from "@contract/chat.ts"
 import type { ReportEvidence, ReportRequest } from "@contract/reports.ts"
-import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { captionOf } from "@/conversation/shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type ServerChatMessage } from "@/conversation/shared/message.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
+import { peerName } from "@/core/ui/person.ts"
 
 /** What a complaint is about. */
 export interface ReportTarget extends Pick<ReportRequest, "product" | "kind"> {

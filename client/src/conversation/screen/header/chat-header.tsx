@@ -1,6 +1,6 @@
 import type { GroupRoom } from "@contract/group-calls.ts"
 import { memo } from "react"
-import type { StartCall } from "@/calls/shared/call-link.ts"
+import type { StartCall } from "@/calls/shared/call-handle.ts"
 import { isIOS, isNative } from "@/core/base/platform.ts"
 import { Avatar, Icon, IconBtn, PremiumStar } from "@/core/ui/kit.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"

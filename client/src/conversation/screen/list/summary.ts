@@ -1,29 +1,23 @@
 import type { SummarizeReply } from "@contract/message.ts"
-import { readKey, writeKey } from "@/core/base/storage.ts"
 import { api } from "@/core/net/api.ts"
-import { askConfirm } from "@/core/ui/kit.ts"
+import { askOnce } from "../../model/ask-once.ts"
 
 export interface SummaryItem {
   name: string
   text: string
 }
 
-const CONSENT_KEY = "vm_sum_ok"
 /** Characters of all texts together. */
 const SUMMARY_TEXT_BUDGET = 6000
 const LONGEST_TEXT = 1500
 const LONGEST_NAME = 40
 
-export async function askSummaryConsent(): Promise<boolean> {
-  if (readKey(CONSENT_KEY) === "1") return true
-  const agreed = await askConfirm({
+export const askSummaryConsent = () =>
+  askOnce("sum", {
     title: "Пересказать непрочитанное?",
     text: "Тексты непрочитанных сообщений этой группы уйдут на сервер Vellomirk — там их перескажет наша программа. Для пересказа сервер видит текст этих сообщений, хотя обычно они зашифрованы и серверу недоступны. Ни сообщения, ни пересказ не сохраняются и никому не передаются. Пересказ может ошибаться — важное проверяйте в самих сообщениях. Спросим один раз.",
     confirmLabel: "Пересказать",
   })
-  if (agreed) writeKey(CONSENT_KEY, "1")
-  return agreed
-}
 
 /** The newest ones that fit, in the order of the chat. */
 export function itemsToSummarize(items: readonly SummaryItem[]): SummaryItem[] {

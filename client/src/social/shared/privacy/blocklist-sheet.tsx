@@ -1,9 +1,9 @@
 import type { User } from "@contract/user.ts"
-import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import type { Load } from "@/core/hooks/use-load.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
+import { peerName } from "@/core/ui/person.ts"
 
 interface Props {
   blocks: Load<User[]>

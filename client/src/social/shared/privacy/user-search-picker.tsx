@@ -1,10 +1,10 @@
 import type { SearchReply, User } from "@contract/user.ts"
 import { useState } from "react"
-import { peerName } from "@/conversation/shared/chat-rights.ts"
 import { sleep } from "@/core/base/async.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Avatar, LoadError, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
+import { peerName } from "@/core/ui/person.ts"
 import css from "./privacy.module.css"
 
 interface Props {

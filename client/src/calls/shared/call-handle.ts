@@ -33,7 +33,7 @@ interface CallActions {
   joinLink(token: string): void
 }
 
-export interface CallLink extends StoreApi<CallState> {
+export interface CallHandle extends StoreApi<CallState> {
   /** Now, or as soon as the engines are there. */
   withActions(run: (actions: CallActions) => void): void
   startCall: StartCall
@@ -52,7 +52,7 @@ const EARLY_EVENTS = [
 ]
 const MOST_EARLY = 200
 
-export function createCallLink(on: SocketActions["on"]): CallLink {
+export function createCallHandle(on: SocketActions["on"]): CallHandle {
   // A phone's shell may have been woken by a call.
   const store = createStore<CallState>(() => ({ busy: false, overLock: false, wanted: isNative }))
   const want = () => store.setState({ wanted: true })

@@ -2,7 +2,7 @@ import type { Message } from "@contract/message.ts"
 import type { ChatKey } from "../vault/chat-keys.ts"
 
 /** What core needs of the conversation, whose code is loaded when it is first used. */
-export interface ConversationLink<Opened = unknown> {
+export interface LoadedConversation<Opened = unknown> {
   /** Sends what waits on this device. */
   flushOutbox(): Promise<void>
   /** The chat is gone: nothing of it waits any more. */
@@ -14,14 +14,14 @@ export interface ConversationLink<Opened = unknown> {
   addToDraft(chatId: number, text: string): void
 }
 
-let loader: (() => Promise<ConversationLink>) | null = null
+let loader: (() => Promise<LoadedConversation>) | null = null
 
 /** Core imports no area, so the boot hands the import over. */
-export function setConversationLoader(load: () => Promise<ConversationLink>): void {
+export function setConversationLoader(load: () => Promise<LoadedConversation>): void {
   loader = load
 }
 
-export async function loadConversation(): Promise<ConversationLink> {
+export async function loadConversation(): Promise<LoadedConversation> {
   if (!loader) throw new Error("no conversation in this build")
   return loader()
 }
