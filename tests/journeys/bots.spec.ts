@@ -21,13 +21,15 @@ const APP = `<!doctype html><h1>Заказ</h1><script>
 
 test("a bot offers keys, sells something once, and opens its maker's page", async ({ person }) => {
   const { page } = await person("Анна")
+  // The chat list behind it shows the last words too.
+  const log = page.getByRole("log")
   await page.getByRole("textbox", { name: "Поиск" }).fill("cafe_bot")
   await button(page, /Кофейня/).click()
-  await expect(page.getByText("Что вам сварить?")).toBeVisible()
+  await expect(log.getByText("Что вам сварить?")).toBeVisible()
   await button(page, "Меню").click()
   await page.getByRole("menuitem", { name: /menu/ }).click()
   await page.getByRole("group", { name: "Кнопки бота" }).getByRole("button", { name: "Меню" }).click()
-  await expect(page.getByText("Капучино, 300 мл")).toBeVisible()
+  await expect(log.getByText("Капучино, 300 мл")).toBeVisible()
   await button(page, "Где вы?").click()
   await button(page, "Понятно").click()
 
@@ -40,10 +42,10 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
     await dialog.getByRole("button", { name: "Оплатить" }).click()
   }
   await pay()
-  await expect(page.getByText("Спасибо! Уже варим.")).toBeVisible()
+  await expect(log.getByText("Спасибо! Уже варим.")).toBeVisible()
   await pay()
   await expect(page.getByText("Оплачено с баланса")).toBeVisible()
-  await expect(page.getByText("Спасибо! Уже варим.")).toHaveCount(1)
+  await expect(log.getByText("Спасибо! Уже варим.")).toHaveCount(1)
 
   await page.route("https://bot.test/**", (route) =>
     route.fulfill({ contentType: "text/html; charset=utf-8", body: APP }),
