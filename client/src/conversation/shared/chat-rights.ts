@@ -1,8 +1,5 @@
 import type { Chat, ChatRole } from "@contract/chat.ts"
-import { useCallback } from "react"
 import { pluralRu } from "@/core/base/format.ts"
-import { changeChat } from "@/core/chats/chat-list.ts"
-import { useAppStore } from "@/core/session/use-app.ts"
 
 interface RightRow {
   id: string
@@ -88,15 +85,4 @@ export function permsSummary({ perms = {} }: Pick<Chat, "perms">): string {
   return perms.info
     ? "Участникам можно всё, даже менять название и фото"
     : "Как обычно: название и фото меняют администраторы"
-}
-
-/** Shows the chat that an administrative change has answered. */
-export function useReplaceChat(): (chat: Chat | null | undefined) => void {
-  const app = useAppStore()
-  return useCallback(
-    (chat) => {
-      if (chat) app.getState().setChats((chats) => changeChat(chats, chat.id, () => chat))
-    },
-    [app],
-  )
 }

@@ -35,6 +35,8 @@ export interface SocketActions {
 }
 
 export interface ChatActions {
+  /** Shows the chat as a request has left it, unless newer news of it came meanwhile. */
+  showAnswer<T extends { chat?: Chat | null }>(request: Promise<T>): Promise<T>
   createDirect(user: User): Promise<Chat>
   createGroup(name: string, members: User[]): Promise<Chat>
   openSaved(): Promise<Chat>

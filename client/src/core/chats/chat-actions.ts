@@ -28,13 +28,13 @@ export function forgetChat(chatId: number, { keys = true, media = true } = {}): 
 export function createChatActions(get: () => AppContextValue, sync: ChatSync): ChatActions {
   const post = <T = ChatReply>(path: string, body?: unknown) => api<T>(`/api/chats/${path}`, { method: "POST", body })
 
-  /** Shows the chat that a request answers. */
-  const shown = async (request: Promise<ChatReply>) => {
+  const showAnswer: ChatActions["showAnswer"] = async (request) => {
     const show = sync.change()
-    const { chat } = await request
-    await show(chat.id, chat)
-    return chat
+    const reply = await request
+    if (reply.chat) await show(reply.chat.id, reply.chat)
+    return reply
   }
+  const shown = async (request: Promise<ChatReply>) => (await showAnswer(request)).chat
   const change = (chat: Chat, action: string, body?: unknown) => shown(post(`${chat.id}/${action}`, body))
 
   const end = async (chatId: number, request: Promise<unknown>) => {
@@ -63,6 +63,8 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
   const once = oneEffect()
 
   return {
+    showAnswer,
+
     async createDirect(user) {
       const known = get().chats.find(({ type, peer }) => (type === "direct" || type === "bot") && peer?.id === user.id)
       if (known) return known

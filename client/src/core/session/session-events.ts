@@ -35,6 +35,8 @@ export function createSessionEvents(
       const chat = getState().chats.find(({ id }) => id === chat_id)
       sync.drop(chat_id)
       if (chat?.type === "group") forgetChat(chat_id, { media: false })
+      // Deleted on another device. It may come back, and its old messages open only with the same key.
+      else if (chat && chat.type !== "channel") forgetChat(chat_id, { keys: false })
     },
     "message:new"({ id, chat_id, sender_id }) {
       if (chat_id && sender_id && typeof id === "number" && sender_id !== getState().user.id) {

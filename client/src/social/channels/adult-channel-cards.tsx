@@ -1,5 +1,4 @@
 import type { Chat, ChatReply } from "@contract/chat.ts"
-import { useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { fmtDayMonth } from "@/core/base/dates.ts"
 import { fmtInt } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -16,11 +15,11 @@ const REVIEWS = { approved: "опубликован", rejected: "не прошё
 
 export function ReviewCard({ chat: { id, adult_status = "pending", adult_note, my_role } }: { chat: Chat }) {
   const toast = useToast()
-  const replace = useReplaceChat()
+  const app = useAppStore()
   const [again, busy] = useAction(async () => {
     const formData = new FormData()
     formData.set("adult", "true")
-    replace((await api<ChatReply>(`/api/channels/${id}`, { method: "PATCH", formData })).chat)
+    await app.getState().showAnswer(api<ChatReply>(`/api/channels/${id}`, { method: "PATCH", formData }))
     toast("Канал снова отправлен на проверку", "success")
   })
   const texts = {

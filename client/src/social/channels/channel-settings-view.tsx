@@ -1,10 +1,10 @@
 import type { Chat, ChatReply } from "@contract/chat.ts"
 import { useState } from "react"
-import { useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { REVIEW_MODE, SITE_ORIGIN } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
 import { Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { ChatPhoto, type PhotoChange } from "../chat-photo.tsx"
 import { useCategories } from "./categories.ts"
@@ -24,7 +24,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
   const isOwner = chat.my_role === "owner"
   const categories = useCategories()
   const toast = useToast()
-  const replace = useReplaceChat()
+  const app = useAppStore()
   const isMounted = useMounted()
   const [form, setForm] = useState(() => formOf(chat))
   const [photo, setPhoto] = useState<PhotoChange>(null)
@@ -36,14 +36,12 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
     for (const [name, value] of changesOf(chat, form, isOwner)) formData.set(name, value)
     if (photo === "remove") formData.set("remove_avatar", "true")
     else if (photo) formData.set("avatar", photo)
-    const reply = await api<ChatReply>(path, { method: "PATCH", formData })
-    replace(reply.chat)
+    await app.getState().showAnswer(api<ChatReply>(path, { method: "PATCH", formData }))
     toast("Сохранено", "success")
     if (isMounted()) onDone()
   })
   const [resetLink, resetting] = useAction(async () => {
-    const reply = await api<ChatReply>(`${path}/invite/reset`, { method: "POST" })
-    replace(reply.chat)
+    await app.getState().showAnswer(api<ChatReply>(`${path}/invite/reset`, { method: "POST" }))
     toast("Новая ссылка создана — старая больше не работает", "success")
     // With something changed here, closing would lose it.
     const isUntouched = !photo && JSON.stringify(form) === JSON.stringify(formOf(chat))

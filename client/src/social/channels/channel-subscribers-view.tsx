@@ -1,12 +1,11 @@
 import type { SubscribersReply } from "@contract/channels.ts"
 import type { Chat, ChatReply } from "@contract/chat.ts"
 import { useState } from "react"
-import { useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { sleep } from "@/core/base/async.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { useApp } from "@/core/session/use-app.ts"
+import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Empty, IconBtn, Row, SearchField, useToast, Waiting } from "@/core/ui/kit.ts"
 import css from "./channels.module.css"
 
@@ -52,10 +51,10 @@ function Person({ chat, person, isOwner, onChanged }: PersonProps) {
   const { id, display_name, username, online, role } = person
   const myId = useApp((app) => app.user.id)
   const toast = useToast()
-  const replace = useReplaceChat()
+  const app = useAppStore()
   const path = `/api/channels/${chat.id}`
   const change = async (way: string, body: object) => {
-    replace((await api<ChatReply>(`${path}/${way}`, { method: "POST", body })).chat)
+    await app.getState().showAnswer(api<ChatReply>(`${path}/${way}`, { method: "POST", body }))
     await onChanged()
   }
   const [setRole, settingRole] = useAction((next: "admin" | "member") => change("admins", { user_id: id, role: next }))

@@ -18,6 +18,9 @@ const GONE = "Удалённый аккаунт"
 const QUOTE_MAX = 80
 const TEXT_MAX = 2000
 
+/** So close to the end the reader follows what is new. */
+const NEAR_END_PX = 80
+
 const quoteOf = ({ user, text }: PostComment) =>
   `${user?.display_name ?? ""}: ${text.length > QUOTE_MAX ? `${text.slice(0, QUOTE_MAX)}…` : text}`
 
@@ -102,8 +105,15 @@ function Thread({ chat, postId }: Props) {
       listen("vm:socket-connect", () => void load()),
     ]
     void load()
+    const body = bodyOf()
+    // Whoever reads further up stays there.
+    const look = () => {
+      follows.current = !body || body.scrollHeight - body.scrollTop - body.clientHeight < NEAR_END_PX
+    }
+    body?.addEventListener("scroll", look, { passive: true })
     return () => {
       for (const stop of stops) stop()
+      body?.removeEventListener("scroll", look)
     }
   }, [])
 

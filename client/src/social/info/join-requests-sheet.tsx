@@ -1,9 +1,9 @@
 import type { Chat, JoinRequestsReply } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
-import { useReplaceChat } from "@/conversation/shared/chat-rights.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Empty, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { approveJoinRequest } from "@/core/vault/chat-keys.ts"
 import css from "./info.module.css"
@@ -42,16 +42,16 @@ interface RequestProps {
 function Request({ chat, user, versions, onDecided }: RequestProps) {
   const { id, display_name, username, online } = user
   const toast = useToast()
-  const replace = useReplaceChat()
+  const app = useAppStore()
   const [decide, busy] = useAction(async (approve: boolean) => {
     try {
-      const reply = approve
-        ? await approveJoinRequest(chat, user, versions)
-        : await api<Awaited<ReturnType<typeof approveJoinRequest>>>(`/api/groups/${chat.id}/requests/${id}`, {
+      const decided = approve
+        ? approveJoinRequest(chat, user, versions)
+        : api<Awaited<ReturnType<typeof approveJoinRequest>>>(`/api/groups/${chat.id}/requests/${id}`, {
             method: "POST",
             body: { approve },
           })
-      replace(reply.chat)
+      await app.getState().showAnswer(decided)
       if (approve) toast(`${display_name} в группе`, "success")
       else toast("Заявка отклонена")
     } finally {

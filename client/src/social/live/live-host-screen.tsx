@@ -139,6 +139,8 @@ function Private({ chatId }: { chatId: number }) {
   const app = useAppStore()
   const toast = useToast()
   const [talk, setTalk] = useState<LivePrivate | null>(null)
+  /** Counts what the service told of it: a slower answer to an older question must not undo that. */
+  const told = useRef(0)
   const [viewerCamOn, setViewerCamOn] = useState(false)
   const picture = useRef<HTMLVideoElement>(null)
   const player = useLivePlayer(picture)
@@ -152,6 +154,7 @@ function Private({ chatId }: { chatId: number }) {
     const stops = [
       on("live:private", ({ action, reason, private: next }) => {
         if (next.chat_id !== chatId) return
+        told.current++
         if (action !== "ended") return setTalk(next)
         setTalk(null)
         hide()
@@ -174,8 +177,9 @@ function Private({ chatId }: { chatId: number }) {
 
   const path = `/api/channel-privates/${talk?.id}`
   const [answer, answering] = useAction(async (accept: boolean) => {
+    const before = told.current
     const next = await api<LivePrivate>(`${path}/answer`, { method: "POST", body: { accept } })
-    setTalk(next.status === "ended" ? null : next)
+    if (before === told.current) setTalk(next.status === "ended" ? null : next)
   })
   const [end] = useAction(() => api(`${path}/end`, { method: "POST" }))
   return (

@@ -1,5 +1,6 @@
 import type { LiveKind } from "@contract/broadcasts.ts"
 import { createStore } from "zustand/vanilla"
+import { sleep } from "@/core/base/async.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
@@ -43,7 +44,17 @@ export function createLiveHost({ app, chatId, toast }: Around) {
       const video = getState().kind === "video" && { facingMode, ...PICTURE }
       return navigator.mediaDevices.getUserMedia({ audio: SOUND, video })
     },
-    renew: async () => (await request<{ ok?: boolean }>("live:resume", chat)).ok === true,
+    async renew() {
+      for (;;) {
+        try {
+          return (await request<{ ok?: boolean }>("live:resume", chat)).ok === true
+        } catch (error) {
+          // The next connection asks again. On this one nobody else would: the host would speak to nobody.
+          if (closed || !app.getState().connected) throw error
+          await sleep(1000)
+        }
+      }
+    },
     onOver: backToSetup,
   })
 

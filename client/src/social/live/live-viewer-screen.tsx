@@ -35,6 +35,8 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
   const [stalled, setStalled] = useState(false)
   const [needTap, setNeedTap] = useState(false)
   const [talk, setTalk] = useState<LivePrivate | null>(null)
+  /** Counts what the service told of it: a slower answer to an older question must not undo that. */
+  const told = useRef(0)
   const [hostInPrivate, setHostInPrivate] = useState(false)
   const video = useRef<HTMLVideoElement>(null)
   const player = useLivePlayer(video, () => setPhase("unsupported"))
@@ -59,6 +61,7 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
       }),
       on("live:private", ({ action, reason = "", private: next }) => {
         if (next.chat_id !== chat.id) return
+        told.current++
         if (action !== "ended") return setTalk(next)
         setTalk(null)
         const sum = next.paid ? ` · оплачено ${fmtCoin(next.paid)}` : ""
@@ -116,8 +119,10 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
       confirmLabel: `Позвать · ${fmtCoin(price)}/мин`,
     })
     if (!sure) return
+    const before = told.current
     const body = { expected_price: price }
-    setTalk(await api<LivePrivate>(`/api/channels/${chat.id}/private`, { method: "POST", body }))
+    const next = await api<LivePrivate>(`/api/channels/${chat.id}/private`, { method: "POST", body })
+    if (before === told.current) setTalk(next)
   })
   const [end] = useAction(() => api(`/api/channel-privates/${talk?.id}/end`, { method: "POST" }))
 

@@ -40,8 +40,7 @@ export function StoryReply({ author, story, opened, onReplying }: Props) {
     }
     toast("Ответ отправлен в личные сообщения", "success")
   })
-  // The next story is somebody else's: what is written here would go to the wrong person.
-  const isBusy = focused || sending || text !== ""
+  const isBusy = focused || sending
   useEffect(() => onReplying(isBusy), [isBusy, onReplying])
   useDismiss(LEVELS.viewer, () => field.current?.blur(), focused)
 
