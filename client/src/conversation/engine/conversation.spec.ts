@@ -347,10 +347,16 @@ test("without a network the kept history is shown, and what came since joins it"
 
 test("what is deleted or has expired is gone, also from this device", async ({ pair, restartOffline }) => {
   const { anna, boris, chatId } = await pair()
-  await anna.evaluate(async () => {
-    const { chat } = window.talk
-    await chat.deleteMessage(chat.getState().messages[0]!.id as number)
-  })
+  const deleteLast = () =>
+    anna.evaluate(() => window.talk.chat.deleteMessage(Number(window.talk.chat.getState().messages.at(-1)!.id)))
+  await say(anna, "пароль 1234")
+  await shows(boris, ["начали", "пароль 1234"])
+  // He has gone back to the list by then.
+  await boris.evaluate(() => window.talk.chat.stop())
+  await deleteLast()
+  await restartOffline(boris, chatId, async () => expect(await lines(boris)).toEqual(["начали"]))
+  await connected(boris)
+  await deleteLast()
   await shows(boris, [])
   await anna.evaluate((id) => window.vm.api(`/api/chats/${id}/ttl`, { method: "PATCH", body: { ttl: 86_400 } }), chatId)
   await say(anna, "ненадолго")

@@ -1,5 +1,6 @@
 import type { Message, MessageAtReply, MessagesReply } from "@contract/message.ts"
 import { type ApiError, api } from "@/core/net/api.ts"
+import { dropDeletedMedia } from "@/core/vault/media-vault.ts"
 import { mapMessage } from "../shared/decode.ts"
 import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
@@ -32,7 +33,9 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
 
   const fetchPage = async (limit: number, before?: number, signal?: AbortSignal) => {
     const query = `?limit=${limit}${before === undefined ? "" : `&before=${before}`}`
+    const askedAt = Date.now()
     const { messages } = await api<MessagesReply>(path + query, { timeout: HISTORY_TIMEOUT_MS, signal })
+    dropDeletedMedia(chat.id, messages, askedAt).catch(() => {})
     await keys.openFor(messages)
     return messages
   }

@@ -117,10 +117,10 @@ async function readyItem(item: OutboxItem, signal: AbortSignal, report?: SendCon
 }
 
 /** The server has the message. The sender keeps the file: the server may hold it for the others only. */
-export async function closeItem(item: OutboxItem, messageId: number): Promise<void> {
+export async function closeItem(item: OutboxItem, sent: Pick<Message, "id" | "expires_at">): Promise<void> {
   try {
     const file = item.fields?.once ? undefined : await openItem(item)
-    if (file) await storeMedia(messageId, file, file.type, item.chat_id)
+    if (file) await storeMedia(sent.id, file, file.type, item.chat_id, undefined, sent.expires_at)
   } catch (error) {
     console.warn("[outbox]", error)
   }
@@ -160,7 +160,7 @@ async function deliver(item: OutboxItem, { stop = new AbortController(), report 
     stops.delete(item.client_id)
   }
   raise("vm:outbox-sent", { chat_id: item.chat_id, client_id: item.client_id, message: sent })
-  await closeItem(ready, sent.id)
+  await closeItem(ready, sent)
   return sent
 }
 

@@ -194,7 +194,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       const sent = findSent(clientId)
       if (item && sent && hasServerId(sent)) {
         // Only the answer was lost: the socket has told of the message.
-        await closeItem(item, sent.id)
+        await closeItem(item, sent)
         return sent
       }
       const netFail = item !== undefined && !isOutboxRefusal(error)
@@ -257,7 +257,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
         if (known) {
           if (!known.localBlob) void showFile(item)
           // It was delivered; only the answer was lost. Whoever sends it at this moment hears the answer.
-          if (hasServerId(known)) withClaim(clientId, () => closeItem(item, known.id)).catch(() => {})
+          if (hasServerId(known)) withClaim(clientId, () => closeItem(item, known)).catch(() => {})
           continue
         }
         const wire = { ...fields, ...body } as Record<string, string | undefined>

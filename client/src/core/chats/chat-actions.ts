@@ -1,4 +1,5 @@
 import type { Chat, ChatCreatedReply, ChatReply } from "@contract/chat.ts"
+import type { Message } from "@contract/message.ts"
 import type { User } from "@contract/user.ts"
 import { api } from "../net/api.ts"
 import { oneEffect } from "../net/one-effect.ts"
@@ -11,8 +12,8 @@ import {
   sealRingToMembers,
 } from "../vault/chat-keys.ts"
 import { myIdentityPub, requireIdentity } from "../vault/key-store.ts"
-import { idb } from "../vault/local-db.ts"
-import { clearMedia } from "../vault/media-vault.ts"
+import { idb, transact } from "../vault/local-db.ts"
+import { clearMedia, dropMedia } from "../vault/media-vault.ts"
 import type { AppContextValue, ChatActions } from "./app-store.ts"
 import type { ChatSync } from "./chat-sync.ts"
 
@@ -22,6 +23,16 @@ export function forgetChat(chatId: number, { keys = true, media = true } = {}): 
   if (keys) jobs.push(forgetChatKey(chatId))
   if (media) jobs.push(clearMedia(chatId).then(() => {}))
   for (const job of jobs) job.catch(() => {})
+}
+
+/** A message was deleted: its words and its file go from this device too, whether or not its chat is open. */
+export function forgetMessage(chatId: number, messageId: number): void {
+  const forgetWords = transact(["messages"], async (messages) => {
+    const rows: Message[] = (await messages.get(chatId)) ?? []
+    const rest = rows.filter(({ id }) => id !== messageId)
+    if (rest.length < rows.length) await messages.put(rest, chatId)
+  })
+  for (const job of [forgetWords, dropMedia(messageId)]) job.catch(() => {})
 }
 
 /** The list changes only after the server has agreed; its refusal reaches the caller. */

@@ -1,6 +1,6 @@
 import type { SocketEvents } from "@contract/events.ts"
 import type { AppStore, SocketActions } from "../chats/app-store.ts"
-import { forgetChat } from "../chats/chat-actions.ts"
+import { forgetChat, forgetMessage } from "../chats/chat-actions.ts"
 import {
   applyPresence,
   applyPresenceToChat,
@@ -43,6 +43,7 @@ export function createSessionEvents(
         emit("delivered", { chat_id, id })
       }
     },
+    "message:deleted": ({ chat_id, message_id }) => forgetMessage(chat_id, message_id),
     "message:read"(event) {
       setChats((chats) => changeChat(chats, event.chat_id, (chat) => markRead(chat, event, getState().user.id)))
     },

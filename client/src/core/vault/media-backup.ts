@@ -47,7 +47,8 @@ async function openVault() {
 /** Writes one file after another: all of them together don't fit into memory. */
 export async function writeMediaBackup(sink: ByteSink, progress?: Progress): Promise<{ count: number; bytes: number }> {
   const { key, ownerTag, checkOpen } = await openVault()
-  const entries = await listMedia()
+  // A copy would outlive what deletes itself.
+  const entries = (await listMedia()).filter(({ until }) => !until)
   const header = { v: 1, owner: ownerTag, created: new Date().toISOString(), count: entries.length }
   const headerBytes = utf8(JSON.stringify(header))
   await sink.write(utf8(MAGIC))

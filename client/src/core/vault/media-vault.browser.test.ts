@@ -87,6 +87,23 @@ test("media are counted, cleared and pruned", async () => {
   expect([await tab.clearMedia(null), await ids()]).toEqual([1, [2]])
 })
 
+test("files go with their messages; a page that tells nothing of them costs none", async () => {
+  const [before, now] = [Date.now() - 1000, Date.now()]
+  for (const id of [1, 2, 3, 4]) await tab.storeMedia(id, file("фото"), "image/webp", id === 3 ? 6 : 5, before)
+  const page = (...ids: number[]) => ids.map((id) => ({ id }))
+  for (const answer of [[], page(3), page(3, 4)]) await tab.dropDeletedMedia(5, answer, now)
+  await tab.dropDeletedMedia(5, page(1, 4), before)
+  expect(await ids()).toEqual([1, 2, 3, 4])
+  await tab.dropDeletedMedia(5, page(1, 4), now)
+  expect(await ids()).toEqual([1, 3, 4])
+
+  const inTime = (ms: number) => new Date(now + ms).toISOString()
+  await tab.storeMedia(5, file("фото"), "image/webp", 5, before, inTime(-1))
+  await tab.storeMedia(6, file("фото"), "image/webp", 5, before, inTime(DAY))
+  expect([await tab.pruneMedia(), await ids()]).toEqual([0, [1, 3, 4, 6]])
+  expect((await backup()).done.count).toBe(3)
+})
+
 test("what arrives before the vault opens waits in memory and is then written", async () => {
   tab.resetMediaVault()
   expect(await tab.storeMedia(1, file("early"), "image/webp")).toBe(false)

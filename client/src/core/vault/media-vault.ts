@@ -1,6 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import { withTimeout } from "../base/async.ts"
 import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom, utf8 } from "../base/crypto.ts"
+import { parseServerTime } from "../base/dates.ts"
 import { readKey, writeKey } from "../base/storage.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
@@ -18,6 +19,8 @@ interface MediaInfo {
   size: number
   /** Milliseconds since 1970; 0 when unknown. */
   at: number
+  /** When its message deletes itself; milliseconds since 1970. */
+  until?: number
 }
 
 export interface MediaStats {
@@ -27,7 +30,10 @@ export interface MediaStats {
   chats: { chat: number | null; count: number; bytes: number }[]
 }
 
-export type MediaMessage = Pick<Message, "id" | "file_url"> & { chat_id?: number; meta?: Message["meta"] | null }
+export type MediaMessage = Pick<Message, "id" | "file_url" | "expires_at"> & {
+  chat_id?: number
+  meta?: Message["meta"] | null
+}
 export type MediaPayload = { mime?: string; url?: string }
 
 /** A file as it comes and goes: unsealed. */
@@ -35,6 +41,7 @@ interface MediaFile {
   file: Blob
   chat: number | null
   at: number
+  until?: number
 }
 
 /**
@@ -164,7 +171,12 @@ async function deleteBare(media: Store, id: number, mine: string | undefined): P
 }
 
 /** Fails when the file can't be stored; returns false when it was dropped meanwhile. */
-async function seal(vault: Vault, id: number, { file, chat, at }: MediaFile, onlyOverBare = false): Promise<boolean> {
+async function seal(
+  vault: Vault,
+  id: number,
+  { file, chat, at, until }: MediaFile,
+  onlyOverBare = false,
+): Promise<boolean> {
   const write = {}
   writes.set(id, write)
   try {
@@ -175,7 +187,7 @@ async function seal(vault: Vault, id: number, { file, chat, at }: MediaFile, onl
       if (writes.get(id) !== write || noTrace()) return false
       if (onlyOverBare && !(await media.getKey(id))) return false
       await media.put(entry satisfies MediaVaultEntry, [vault.id, id])
-      await media.put({ id, chat, size: file.size, at } satisfies MediaInfo, infoKey(vault.id, id))
+      await media.put({ id, chat, size: file.size, at, until } satisfies MediaInfo, infoKey(vault.id, id))
       await deleteBare(media, id, vault.id)
       return true
     })
@@ -223,8 +235,10 @@ export async function storeMedia(
   mime: string,
   chat: number | null = null,
   at = Date.now(),
+  expiresAt?: Message["expires_at"],
 ): Promise<boolean> {
-  const item = { file: file.type === mime ? file : new Blob([file], { type: mime }), chat, at }
+  const until = parseServerTime(expiresAt)?.getTime()
+  const item = { file: file.type === mime ? file : new Blob([file], { type: mime }), chat, at, until }
   try {
     const stored = await restoreMedia(id, item)
     if (stored && held.size) void writeHeld()
@@ -289,7 +303,7 @@ async function load(message: MediaMessage, key: ChatKey | null, payload: MediaPa
   if (!key) throw new Error("Ключ чата недоступен")
   const file = await openFile(key, await download(url), type)
   if (!loads.has(id)) return file
-  const isStored = await storeMedia(id, file, type, chat)
+  const isStored = await storeMedia(id, file, type, chat, undefined, message.expires_at)
   if (meta?.ephemeral && !noTrace()) {
     // The server may then delete its copy, so not before this device has one.
     const confirm = () => void api(`/api/messages/${id}/downloaded`, { method: "POST" }).catch(() => {})
@@ -410,7 +424,7 @@ export async function listMedia(): Promise<MediaInfo[]> {
     : []
   const ids = new Set(own.map((info) => info.id))
   const older = (await listBare(vault?.id)).filter((info) => !ids.has(info.id))
-  return [...own, ...older].map(({ id, chat, size, at }) => ({ id, chat, size, at }))
+  return [...own, ...older].map(({ id, chat, size, at, until }) => ({ id, chat, size, at, until }))
 }
 
 export async function mediaStats(): Promise<MediaStats> {
@@ -437,6 +451,21 @@ async function dropWhere(gone: (info: MediaInfo) => boolean): Promise<number> {
 export const clearMedia = (chat?: number | null): Promise<number> =>
   dropWhere((info) => chat === undefined || info.chat === chat)
 
+/**
+ * A page of a chat's history holds all that is left between its first message and its last one: the files of others in
+ * between go, unless they were stored since it was asked for. Nothing outside is touched: an answer that is empty or ends
+ * early costs no file.
+ */
+export async function dropDeletedMedia(chat: number, page: Pick<Message, "id">[], askedAt: number): Promise<void> {
+  const left = new Set(page.map(({ id }) => id))
+  if (!owner || left.size < 2) return
+  const [first, last] = [Math.min(...left), Math.max(...left)]
+  const range = IDBKeyRange.bound(infoKey(owner.pub, first), infoKey(owner.pub, last))
+  const infos: MediaInfo[] = await transact(["media"], (media) => media.getAll(range), "readonly")
+  const gone = infos.filter((info) => info.chat === chat && info.at < askedAt && !left.has(info.id))
+  if (gone.length) await dropAll(gone.map(({ id }) => id))
+}
+
 /** Only from the disk: what is on the screen stays there. Other accounts' files may be their only copies. */
 export const emptyMediaVault = async (): Promise<void> => deleteStored((await listMedia()).map(({ id }) => id))
 
@@ -455,6 +484,8 @@ const isOlder = (days: number) => {
 /** How many files `pruneMedia` would delete. */
 export const countOldMedia = async (days: number): Promise<number> => (await listMedia()).filter(isOlder(days)).length
 
+/** Returns how many were too old. What deletes itself goes at its time, whether or not its chat is opened again. */
 export async function pruneMedia(days = getMediaKeepDays()): Promise<number> {
+  await dropWhere(({ until = Number.POSITIVE_INFINITY }) => until <= Date.now())
   return days > 0 && !noTrace() ? dropWhere(isOlder(days)) : 0
 }
