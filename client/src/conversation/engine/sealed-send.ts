@@ -194,7 +194,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       const sent = findSent(clientId)
       if (item && sent && hasServerId(sent)) {
         // Only the answer was lost: the socket has told of the message.
-        await closeItem(item, sent)
+        // Its file is kept as it was sent, not as it was picked: a photo may tell where it was taken.
+        const waiting = await outboxItem(chat.id, clientId)
+        if (waiting) await closeItem(waiting, sent)
         return sent
       }
       const netFail = item !== undefined && !isOutboxRefusal(error)
