@@ -144,12 +144,13 @@ export async function outboxChats(): Promise<number[]> {
   return [...new Set([...stored, ...[...memory.values()].map((item) => item.chat_id)])]
 }
 
-/** Something of this account would be lost with what the device keeps. */
+/** Something would be lost with what the device keeps of the account that is signed in on it: not always this tab's. */
 export async function hasUnsent(): Promise<boolean> {
-  // Words to bots and channels, and the new texts of old messages.
-  if (findKeys(/^vm_draft_unsent_/).length > 0) return true
+  // Words to bots and channels, the new texts of old messages, and what a page left that has just gone.
+  if (findKeys(/^vm_draft_(un)?sent_/).length > 0) return true
   const lists = await Promise.all((await outboxChats()).map(outboxList))
-  return lists.flat().some(isMine)
+  const signedIn = getCachedUser()?.id
+  return lists.flat().some((item) => item.sender_id === signedIn)
 }
 
 export const outboxItem = async (chatId: number, clientId: string): Promise<OutboxItem | undefined> =>

@@ -73,6 +73,14 @@ test("a tab that alone holds an unsent message asks before it closes", async () 
   expect(asks()).toBe(false)
 })
 
+test("a tab that was opened signed out sees what the account of another one hasn't sent", async () => {
+  await outboxPut(text("a"))
+  clearSession()
+  expect(await hasUnsent()).toBe(false)
+  localStorage.setItem("vm_user", JSON.stringify({ id: 1 }))
+  expect(await hasUnsent()).toBe(true)
+})
+
 test("when no-trace mode is switched, unsent messages move with it", async () => {
   await outboxPut(photo("a"))
   await saveLockConfig({ noTrace: true })
