@@ -134,9 +134,13 @@ test("under duress the device is wiped in time, and a slow server still loses th
   expect(await tab.idb.keys("kv")).toEqual([])
 })
 
-test("a wrong password deletes nothing, the right one everything", async () => {
+test("a wrong password deletes nothing, the right one all of this account and nothing of others", async () => {
+  await tab.idb.clear("media")
+  await tab.storeMedia(1, new Blob(["моё"]), "image/jpeg")
+  await tab.idb.set("media", ["чужой ключ", 1], { bytes: new Uint8Array(1) })
   await expect(tab.deleteAccountWithPassword("чужой")).rejects.toMatchObject({ status: 403 })
   expect([tab.isSignedIn(), await accountExists()]).toEqual([true, true])
   await tab.deleteAccountWithPassword(person.password)
   expect([tab.isSignedIn(), await accountExists()]).toEqual([false, false])
+  expect([await tab.idb.keys("media"), await tab.idb.get("kv", "dek")]).toEqual([[["чужой ключ", 1]], undefined])
 })

@@ -14,10 +14,19 @@ import {
 } from "../base/crypto.ts"
 import { isNative } from "../base/platform.ts"
 import { api, apiFetch, authKeyFor, newIdempotencyKey } from "../net/api.ts"
-import { clearSession, deviceLabel, getAccessToken, getInstallId, getRefreshToken } from "../net/session.ts"
+import { clearSession, deviceLabel, endSession, getAccessToken, getInstallId, getRefreshToken } from "../net/session.ts"
 import { askBrowserCredential, createBrowserCredential, nativeBiometricPrompt } from "./biometrics.ts"
-import { dropPlainDeviceKey, keepPlainDeviceKey, unwrapDeviceKey, wipeLocalData, wrapDeviceKey } from "./key-store.ts"
+import {
+  dropPlainDeviceKey,
+  keepPlainDeviceKey,
+  myIdentityPub,
+  unwrapDeviceKey,
+  wipeAccountData,
+  wipeLocalData,
+  wrapDeviceKey,
+} from "./key-store.ts"
 import { getLockConfig, type LockConfig, saveLockConfig, saveNoTrace } from "./lock-config.ts"
+import { deletePrivateFiles } from "./private-files.ts"
 
 export {
   type BiometricStatus,
@@ -208,7 +217,15 @@ export async function selfDestruct({ deleteAccount = true } = {}): Promise<void>
   await deletion
 }
 
+/** Only the account goes: others who use this device keep their media, often the only copies. */
 export async function deleteAccountWithPassword(password: string): Promise<void> {
+  // The server also ends the session, and that may be heard here before its answer.
+  const mine = myIdentityPub() ?? undefined
   await api("/api/me", { method: "DELETE", body: { auth_key: await authKeyFor(password) } })
-  await wipeDevice().catch(() => {})
+  const steps = [
+    async () => (await import("./media-vault.ts")).emptyMediaVault(mine),
+    deletePrivateFiles,
+    async () => endSession() && wipeAccountData(),
+  ]
+  for (const step of steps) await step().catch((error) => console.warn("[wipe]", error))
 }

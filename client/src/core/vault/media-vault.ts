@@ -467,7 +467,12 @@ export async function dropDeletedMedia(chat: number, page: Pick<Message, "id">[]
 }
 
 /** Only from the disk: what is on the screen stays there. Other accounts' files may be their only copies. */
-export const emptyMediaVault = async (): Promise<void> => deleteStored((await listMedia()).map(({ id }) => id))
+export const emptyMediaVault = (mine = owner?.pub): Promise<void> =>
+  transact(["media"], async (media) => {
+    if (mine) await media.delete(IDBKeyRange.bound([mine], [mine, []]))
+    if (mine) await media.delete(infosOf(mine))
+    for (const id of await media.getAllKeys(bareIds())) await deleteBare(media, id as number, mine)
+  })
 
 /** 0: forever. */
 export const getMediaKeepDays = (): number => Number(readKey("vm_media_keep_days")) || 0
