@@ -17,6 +17,7 @@ async function openChat(page: Page, name: string) {
 
 test("photos that only this device had are back from their copy on another one", async ({ browser, service }) => {
   const [anna, boris] = await Promise.all(["Анна", "Борис"].map((name) => newPerson(service.origin, { name })))
+  await service.tell("premium", { user_id: anna!.user.id, on: true })
   const sealed = await openSealedChat(service.origin, boris!, anna!)
   await sealed.sendPhoto("кот.png", readFileSync("public/pwa-64x64.png"))
   const old = await (await browser.newContext()).newPage()
@@ -46,6 +47,11 @@ test("photos that only this device had are back from their copy on another one",
   await button(fresh, "Месяц").click()
   await expect(button(fresh, "Месяц")).toHaveAttribute("aria-pressed", "true")
   await fresh.reload()
+  await fresh.getByRole("navigation").getByRole("button", { name: "Настройки" }).click()
+  await fresh.getByRole("switch", { name: /^Без следов/ }).click()
+  await expect(fresh.getByText("вернуть можно только из резервной копии")).toBeVisible()
+  await button(fresh, "Отмена").click()
+  await fresh.getByRole("navigation").getByRole("button", { name: "Чаты" }).click()
   await openChat(fresh, "Борис")
   await expect(fresh.getByRole("img", { name: "кот.png" })).toBeVisible()
   for (const page of [old, fresh]) await page.context().close()

@@ -20,6 +20,7 @@ import {
   setMediaKeepDays,
 } from "@/core/vault/media-vault.ts"
 import css from "./media-storage-sheet.module.css"
+import { ONLY_COPIES } from "./only-copies.ts"
 
 const MEDIA_KEEP_CHOICES = [
   { key: 0, label: "Никогда" },
@@ -28,8 +29,6 @@ const MEDIA_KEEP_CHOICES = [
   { key: 180, label: "Полгода" },
   { key: 365, label: "Год" },
 ]
-const ONLY_COPIES =
-  "Фото, видео и голосовые удалятся с этого телефона. На сервере их нет: вернуть можно только из резервной копии."
 
 const fileCountText = (count: number) => pluralRu(count, "файл", "файла", "файлов")
 

@@ -2,10 +2,11 @@ import { useState } from "react"
 import { formatSize, pluralRu } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { Chevron, Icon, Row, Toggle, useToast } from "@/core/ui/kit.ts"
+import { askConfirm, Chevron, Icon, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { setNoTrace } from "@/core/vault/lock.ts"
 import { mediaStats } from "@/core/vault/media-vault.ts"
 import { MediaStorageSheet } from "@/screens.ts"
+import { ONLY_COPIES } from "./only-copies.ts"
 import { type Premium, PremiumTitle } from "./premium.tsx"
 import css from "./settings.module.css"
 import type { LockSettings } from "./use-lock-settings.ts"
@@ -45,10 +46,25 @@ export function StorageSection({ lock, premium }: Props) {
   )
 }
 
+/** The mode deletes what the device has kept so far. */
+async function mayEmptyDevice(): Promise<boolean> {
+  const { count } = await mediaStats()
+  return (
+    count === 0 ||
+    askConfirm({
+      title: "Включить «Без следов на телефоне»?",
+      text: ONLY_COPIES,
+      confirmLabel: "Включить и удалить",
+      danger: true,
+    })
+  )
+}
+
 function NoTraceRow({ lock: { config, reloadLock }, premium }: Props) {
   const { noTrace } = config
   const toast = useToast()
   const [change, busy] = useAction(async (on: boolean) => {
+    if (on && !(await mayEmptyDevice())) return
     await setNoTrace(on)
     await reloadLock()
     toast(on ? "Режим «без следов» включён: на телефоне ничего не хранится" : "Режим «без следов» выключен", "success")
