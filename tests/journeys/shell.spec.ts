@@ -74,6 +74,14 @@ test("locks the app after a minute away, not before, and never during a call", a
   await expect(bar).toBeVisible()
   // The app was only hidden: it is still where the person left it.
   await expect(page.getByText("PIN стоит")).toBeVisible()
+
+  // Whoever picks the phone up because it rings gets no further than the call.
+  await away(page, 3_600_000, async () => {
+    await page.clock.setFixedTime((await page.evaluate(() => Date.now())) + 3_590_000)
+    await setCall(page, "shown")
+  })
+  await expect(page.getByText("Идёт звонок")).toBeVisible()
+  await expect(bar).toBeHidden()
 })
 
 test("a lock set or taken away in one tab counts in the others", async ({ page, context }) => {

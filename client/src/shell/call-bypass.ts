@@ -7,9 +7,20 @@ const ANNOUNCED_MS = 45_000
 export function createCallBypass() {
   let exists = false
   let announcedUntil = 0
+  let heldSince = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const apply = () => setCallBypass(exists || announcedUntil > 0)
+  /** Since when calls have held the lock off; 0 when none does. */
+  const since = () => {
+    // Timers of a hidden page are late: the question comes before the timer does.
+    if (announcedUntil > 0 && Date.now() >= announcedUntil) expire()
+    heldSince = isCallBypass() ? heldSince || Date.now() : 0
+    return heldSince
+  }
+  const apply = () => {
+    setCallBypass(exists || announcedUntil > 0)
+    since()
+  }
   const forget = () => {
     clearTimeout(timer)
     announcedUntil = 0
@@ -21,21 +32,19 @@ export function createCallBypass() {
 
   return {
     setExists(on: boolean) {
+      since()
       exists = on
       apply()
     },
     announce() {
+      since()
       clearTimeout(timer)
       announcedUntil = Date.now() + ANNOUNCED_MS
       timer = setTimeout(expire, ANNOUNCED_MS)
       apply()
     },
     ended: expire,
-    holds(): boolean {
-      // Timers of a hidden page are late: the question comes before the timer does.
-      if (announcedUntil > 0 && Date.now() >= announcedUntil) expire()
-      return isCallBypass()
-    },
+    since,
     stop: forget,
   }
 }

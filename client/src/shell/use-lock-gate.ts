@@ -129,11 +129,12 @@ export function useLockGate(signedIn: boolean) {
     // Kept without a PIN too: another tab may set one while this one is hidden.
     let hiddenAt = isHidden() ? Date.now() : 0
     const onVisibility = () => {
-      const [since, now] = [hiddenAt, Date.now()]
+      const [since, now, callSince] = [hiddenAt, Date.now(), calls.since()]
       if (isHidden()) hiddenAt = now
-      if (isHidden() || !since || calls.holds()) return
+      // Who left during a call comes back to it. One that came later opens nothing that was due to be locked.
+      if (isHidden() || !since || (callSince && callSince <= since)) return
       const lockBy = (next: LockConfig | null) => {
-        if (!next?.enabled || !awayTooLong(since, next.autoLockSec, now)) return false
+        if (!next?.enabled || !awayTooLong(since, next.autoLockSec, callSince || now)) return false
         setConfig(next)
         setUnlocked(false)
         return true
