@@ -75,8 +75,8 @@ export interface CallSignals {
   "call:invite": { to_user_id: number; chat_id: number; call_type: CallKind; offer: Description }
   "call:ice": { to_user_id: number; candidate: Candidate }
   "call:accept": { to_user_id: number; answer: Description }
-  "call:reject": { to_user_id: number }
-  "call:busy": { to_user_id: number }
+  "call:reject": { to_user_id: number; call_id?: number | null }
+  "call:busy": { to_user_id: number; call_id?: number | null }
   "call:hangup": { to_user_id: number }
   /** `restart`: the one who was called asks the caller to connect anew; `tracks`: only an offer for new tracks is needed. */
   "call:sdp": { to_user_id: number; description: Description } | { to_user_id: number; restart: true; tracks?: boolean }

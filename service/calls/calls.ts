@@ -185,6 +185,8 @@ export function calls(app: Service) {
     const call = callWith(event)
     // Another tab that has missed the answer rings on, and gives up after a while.
     if (call?.status !== "ringing" || call.callee_id !== event.user.id) return
+    // It waited for a connection while another call came.
+    if (event.data.call_id && event.data.call_id !== call.id) return
     tell(call, call.caller_id, answer, { from_user: personOf(app, call.caller_id, event.user.id) })
     stopRinging(call, "call:taken")
     const answered = answer === "call:rejected" && clock.now() - call.rang_at < UNANSWERED_MS

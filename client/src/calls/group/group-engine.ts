@@ -16,6 +16,7 @@ import { prepareIosCallAudio } from "../media/ios-route.ts"
 import { createNativeActions } from "../media/native-actions.ts"
 import { createNativeAudio, hasNativeRoute } from "../media/native-audio.ts"
 import { isSameCall, ring } from "../media/ringing.ts"
+import type { SystemCall } from "../one/call-state.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
 import { type GroupCallEngineView, type GroupCallState, type GroupPeer, nameOf } from "./group-state.ts"
 import { createMesh, type Mesh } from "./mesh.ts"
@@ -32,8 +33,8 @@ export interface StartOptions {
   speaker?: boolean
   voiceMask?: MaskKind | null
   blurred?: boolean
-  /** A call between two that goes on here: the app lock waits for its end. */
-  moved?: boolean
+  /** A call between two that goes on here. The phone knows it by this name, and the app lock waits for its end. */
+  moved?: SystemCall
 }
 
 /** One call, from its first press to its end. After every await: is it still the one? */
@@ -75,6 +76,7 @@ export function createGroupEngine(app: AppStore) {
   let busyElsewhere = false
   /** The app lock was opened, or stays away, for this call. */
   let endOwed = false
+  let systemCall: SystemCall | undefined
   let stopTone = () => {}
 
   const view = store.getState
@@ -130,7 +132,9 @@ export function createGroupEngine(app: AppStore) {
     if (call?.status === "active" && old?.status !== "active") audio.settle()
     if (call || !old || !endOwed) return
     endOwed = false
-    if (old.adhoc) void endCallKit(old.chat_id, old.call_id)
+    const { chat_id, call_id } = systemCall ?? old
+    systemCall = undefined
+    if (old.adhoc) void endCallKit(chat_id, call_id)
     raise("vm:call-ended")
   })
   function startRinging({ chat_id: chatId, call_type: callType, call_id: callId, from_user }: GroupCallState) {
@@ -190,7 +194,11 @@ export function createGroupEngine(app: AppStore) {
     prepareIosCallAudio()
     const mine: Talk = { chatId: chat.id, capture: null, mesh: null, sfu: null }
     talk = mine
-    if (options.moved) endOwed = true
+    systemCall = options.moved
+    if (options.moved) {
+      endOwed = true
+      audio.takeOver()
+    }
     const camOff = options.camOff === true
     const record = { chat_id: chat.id, chat_name: chat.name ?? null, adhoc, voice, call_type, muted, camOff, speaker }
     store.setState({ call: { ...record, status: "connecting", since: Date.now() }, peers: {} })
@@ -500,7 +508,10 @@ export function createGroupEngine(app: AppStore) {
       // A call may have ended while nobody heard of it: entering that one would ring everybody.
       askForRooms()
     }),
-    listen("vm:callkit-hangup", (chatId) => void (String(view().call?.chat_id) === String(chatId) && leave())),
+    listen("vm:callkit-hangup", (chatId) => {
+      const { call } = view()
+      if (call && [call.chat_id, systemCall?.chat_id].some((id) => String(id) === String(chatId))) leave()
+    }),
     listen("vm:call-end-push", (ended, event) => {
       const { call } = view()
       if (!call?.adhoc || call.status !== "ringing-in") return

@@ -47,6 +47,8 @@ interface PeerLink {
   inTurn: ReturnType<typeof runSerial>
   /** An offer waits for its turn or is being made. */
   makingOffer: boolean
+  /** It has been connected. */
+  isMet: boolean
   /** Checks that found no connection since the last one that did. */
   attempts: number
   restartedAt: number
@@ -92,6 +94,7 @@ export function createMesh(host: MeshHost) {
       peerSession: null,
       inTurn: runSerial(),
       makingOffer: false,
+      isMet: false,
       attempts: 0,
       restartedAt: 0,
       created: Date.now(),
@@ -107,8 +110,9 @@ export function createMesh(host: MeshHost) {
     // A track is new after the first exchange.
     pc.onnegotiationneeded = () => {
       if (isOld(id, link) || !pc.remoteDescription || stateOf(pc) !== "stable") return
-      if (link.polite) host.send(id, { restart: true, tracks: true })
-      else void offerLink(id, link)
+      if (!link.polite) return void offerLink(id, link)
+      // In turn: it must not overtake an answer.
+      void link.inTurn(async () => isOld(id, link) || host.send(id, { restart: true, tracks: true }))
     }
     watchReceived(pc, (stream) => !isOld(id, link) && host.show(id, { stream }))
     pc.onconnectionstatechange = () => {
@@ -117,6 +121,7 @@ export function createMesh(host: MeshHost) {
       const { connectionState: state } = pc
       if (state === "connected") {
         link.attempts = 0
+        link.isMet = true
         link.timers.clear("watch")
         host.show(id, { reconnecting: false })
         if (host.isSharing()) host.send(id, { media: { screen: true } })
@@ -144,7 +149,7 @@ export function createMesh(host: MeshHost) {
         if (isOld(id, link)) return
         // The answer to the last one went lost with the connection: this one takes its place.
         const isLost = iceRestart && stateOf(pc) === "have-local-offer"
-        // When the last one is answered, the browser asks for this one again.
+        // What the last one doesn't have yet comes with its answer, or with the browser's next question.
         if (stateOf(pc) !== "stable" && !isLost) return
         preferVp8(pc)
         await pc.setLocalDescription(await pc.createOffer({ iceRestart }))
@@ -161,10 +166,11 @@ export function createMesh(host: MeshHost) {
     })
   }
 
-  const sendLocal = (id: number, { pc, session, peerSession }: PeerLink) => {
-    const { type, sdp } = pc.localDescription!
+  const sendDescription = (id: number, link: PeerLink, { type, sdp }: RTCSessionDescription) => {
+    const { session, peerSession } = link
     host.send(id, { sdp: { type, sdp }, session, ...(type === "answer" && { for: peerSession ?? undefined }) })
   }
+  const sendLocal = (id: number, link: PeerLink) => sendDescription(id, link, link.pc.localDescription!)
 
   function connectLink(id: number, user?: GroupPeer["user"]) {
     void offerLink(id, ensureLink(id, user))
@@ -182,6 +188,9 @@ export function createMesh(host: MeshHost) {
     if (!force && Date.now() - link.restartedAt < RESTART_PAUSE_MS) return
     link.restartedAt = Date.now()
     if (link.polite) return host.send(id, { restart: true })
+    // Its first offer may still wait for an answer that was lost, and is repeated until then.
+    const { currentLocalDescription: answer } = pc
+    if (!link.isMet && answer?.type === "answer") sendDescription(id, link, answer)
     const fresh = await host.fetchServers(servers)
     if (isOld(id, link)) return
     if (fresh) {

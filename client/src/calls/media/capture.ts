@@ -8,7 +8,7 @@ import {
   type VoiceMask,
 } from "../shared/voice-mask.ts"
 import { blurCameraTrack, isBlurred } from "./blur.ts"
-import { facingOf, flipCamera, mediaErrorText, openCamera } from "./call-media.ts"
+import { facingOf, flipCamera, getCallMedia, mediaErrorText, openCamera } from "./call-media.ts"
 
 /** Of one's own media, as the call screens show it. */
 export interface CaptureState {
@@ -85,6 +85,36 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     const track = microphone()
     if (track) track.enabled = !on
   }
+
+  /** The device is gone, as when a headset is unplugged: the next one takes over. */
+  async function replaceMicrophone() {
+    const old = microphone()
+    if (isOver || !old || old.readyState === "live") return
+    try {
+      const next = (await getCallMedia(false)).getAudioTracks()[0]!
+      if (isOver) return next.stop()
+      stream.removeTrack(old)
+      stream.addTrack(next)
+      next.enabled = !muted
+      watchMicrophone()
+      publish()
+      await onMask(async () => {
+        const kind = mask?.kind
+        dropMask()
+        // Without it nobody hears the voice.
+        if (kind) await putMaskOn(kind)
+        else await sendVoice(next)
+      })
+      log("microphone:next")
+    } catch {
+      if (isOver) return
+      setMuted(true)
+      dropMask()
+      void sendVoice(microphone())
+      host.show({ voiceMask: null, muted, maskError: "Микрофон отключился" })
+    }
+  }
+  const watchMicrophone = () => microphone()?.addEventListener("ended", () => void onMedia(replaceMicrophone))
 
   function dropMask() {
     mask?.close()
@@ -191,6 +221,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
   document.addEventListener("visibilitychange", onVisibility)
   const stopListening = listen("app:state", ({ isActive }) => (isActive ? resume() : pause()))
 
+  watchMicrophone()
   if (muted) setMuted(true)
   for (const track of stream.getVideoTracks()) track.enabled = !camOff
   publish()
@@ -211,6 +242,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       if (!microphone()) return
       setMuted(!muted)
       host.show({ muted, maskError: null })
+      if (!muted) void onMedia(replaceMicrophone)
     },
     mute() {
       setMuted(true)

@@ -60,6 +60,10 @@ export function createNativeAudio({ show, hangup, log }: Host) {
       const changed = wanted !== undefined && wanted !== route.speaker ? await setCallSpeaker(wanted) : null
       showRoute(changed ?? route)
     },
+    /** A call before this one has left its session on: it ends with this call, even if that never begins. */
+    takeOver() {
+      begun = true
+    },
     /** Some phones change the way again when the sound begins. */
     settle() {
       if (!begun || !hasCallSession()) return

@@ -32,6 +32,15 @@ const accept = ({ page }: Person) => page.evaluate(() => void window.calls.engin
 /** Whether the other one's picture comes in. */
 const isSeen = ({ page }: Person) =>
   page.evaluate(() => window.calls.engine.getState().remoteStream?.getVideoTracks().length === 1)
+/** Makes the other one audible and visible, which is the call screen's work. */
+const play = (page: Page) =>
+  page.evaluate(() => {
+    for (const kind of ["audio", "video"] as const) {
+      const player = document.body.appendChild(document.createElement(kind))
+      player.autoplay = true
+      player.srcObject = window.calls.engine.getState().remoteStream
+    }
+  })
 const lose = ({ page }: Person, event: string) => page.evaluate((event) => void window.calls.lost.add(event), event)
 
 test("two people who call each other at once talk", async ({ caller }) => {
@@ -95,16 +104,36 @@ test("two who switch their cameras off and on at once hear and see each other", 
     for (const person of people) await expect.poll(() => isSeen(person)).toBe(seen)
   }
   for (const { page } of people) {
-    await page.evaluate(() => {
-      for (const kind of ["audio", "video"] as const) {
-        const player = document.body.appendChild(document.createElement(kind))
-        player.autoplay = true
-        player.srcObject = window.calls.engine.getState().remoteStream
-      }
-    })
+    await play(page)
     await hearsPeople(page, 1)
     await seesPeople(page, 1)
   }
+})
+
+test("somebody whose headset is unplugged is heard over the next microphone", async ({ caller }) => {
+  const [anna, boris] = [await caller("Анна"), await caller("Борис")]
+  const unplug = await anna.page.evaluateHandle(() => {
+    const opened: MediaStreamTrack[] = []
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    navigator.mediaDevices.getUserMedia = async (wish) => {
+      const stream = await open(wish)
+      opened.push(...stream.getAudioTracks())
+      return stream
+    }
+    return () => {
+      const microphone = opened.at(-1)!
+      microphone.stop()
+      microphone.dispatchEvent(new Event("ended"))
+    }
+  })
+  await call(anna, boris)
+  await is("ringing-in", boris)
+  await accept(boris)
+  await is("active", anna, boris)
+  await play(boris.page)
+  await hearsPeople(boris.page, 1)
+  await unplug.evaluate((unplug) => unplug())
+  await hearsPeople(boris.page, 1)
 })
 
 test("a call goes on when the network comes back", async ({ caller, mirrors, service }) => {
@@ -131,7 +160,7 @@ test("without a connection the caller is told, and can call again", async ({ cal
   await is("ringing-in", boris)
 })
 
-test("nobody is seen whose camera is off or whose app is away", async ({ caller }) => {
+test("nobody is seen whose camera is off or whose app is away", async ({ caller, service }) => {
   const [anna, boris] = [await caller("Анна"), await caller("Борис")]
   const comesToFront = (isActive: boolean) =>
     anna.page.evaluate((isActive) => dispatchEvent(new CustomEvent("app:state", { detail: { isActive } })), isActive)
@@ -163,6 +192,12 @@ test("nobody is seen whose camera is off or whose app is away", async ({ caller 
   await expect.poll(() => isSeen(boris)).toBe(false)
   await anna.page.evaluate(() => window.calls.engine.toggleCam())
   await expect.poll(() => isSeen(boris)).toBe(true)
+  // What was said while nobody heard it is said again.
+  await lose(anna, "call:sdp")
+  await anna.page.evaluate(() => window.calls.engine.toggleCam())
+  await expect.poll(() => anna.page.evaluate(() => window.calls.lost.size)).toBe(0)
+  await service.tell("drop-sockets", { user_id: anna.user.id })
+  await expect.poll(() => isSeen(boris)).toBe(false)
 })
 
 test("who can't answer for want of a microphone reads why", async ({ caller }) => {

@@ -96,6 +96,9 @@ export function createCallEngine(app: AppStore) {
     if (talk) emit(event, { to_user_id: talk.peer.id, ...data })
   }
 
+  /** Names the call: sent late, over a new connection, it must not refuse the next one. */
+  const sendRefusal = () => send("call:reject", { call_id: view().call?.call_id })
+
   const audio = createNativeAudio({
     show: update,
     hangup: () => hangup(),
@@ -356,21 +359,22 @@ export function createCallEngine(app: AppStore) {
       link.armWatchdog()
     } catch (error) {
       if (!isOn(mine)) return
-      send("call:reject")
+      sendRefusal()
       // In the call screen: over the app lock nothing else is seen.
       showFailure(mine, "remote", mediaErrorText(error, "Не удалось принять звонок — попробуйте ещё раз"))
     }
   }
 
   function rejectCall() {
-    send("call:reject")
+    sendRefusal()
     teardown("rejected")
   }
 
   function hangup() {
     // Not answered yet, it is a refusal.
     const isOpen = talk && !talk.isCaller && !talk.answered
-    send(isOpen ? "call:reject" : "call:hangup")
+    if (isOpen) sendRefusal()
+    else send("call:hangup")
     teardown("hangup")
   }
 
@@ -416,10 +420,10 @@ export function createCallEngine(app: AppStore) {
 
   /** The call goes on as a group call, with what was switched on and off. */
   function releaseForMove(to: { chat_id: number; call_type: CallKind }): CallMoved {
-    const { muted = false, camOff = false, speaker, voiceMask } = view().call ?? {}
+    const { muted = false, camOff = false, speaker, voiceMask, chat_id, call_id } = view().call ?? {}
     const blurred = isBlurred(talk?.capture?.camera())
     release("moved", true)
-    return { ...to, muted, camOff, speaker, voiceMask, blurred }
+    return { ...to, muted, camOff, speaker, voiceMask, blurred, moved: { chat_id, call_id } }
   }
 
   // A second call.
@@ -430,14 +434,15 @@ export function createCallEngine(app: AppStore) {
   function declineWaiting() {
     const waiting = second.end()
     if (!waiting) return
-    emit("call:busy", { to_user_id: waiting.from_user.id })
+    emit("call:busy", { to_user_id: waiting.from_user.id, call_id: waiting.call_id })
     actions.forget(waiting.chat_id)
   }
   function answerWaiting() {
     const waiting = second.end()
     if (!waiting) return
     if (talk) {
-      send(talk.isCaller || talk.answered ? "call:hangup" : "call:reject")
+      if (talk.isCaller || talk.answered) send("call:hangup")
+      else sendRefusal()
       teardown("switch")
     }
     actions.hold("accept", waiting.chat_id)
@@ -475,7 +480,8 @@ export function createCallEngine(app: AppStore) {
       if (talk?.peer.id === from) {
         if (joinRunning(talk, invite)) return
       } else if (talk || busyElsewhere) {
-        if (waiting || (!busyElsewhere && call?.status === "ringing-in")) return emit("call:busy", { to_user_id: from })
+        if (waiting || (!busyElsewhere && call?.status === "ringing-in"))
+          return emit("call:busy", { to_user_id: from, call_id: invite.call_id })
         talk?.diag.log("waiting")
         return second.begin(invite)
       }
@@ -632,7 +638,13 @@ export function createCallEngine(app: AppStore) {
   window.addEventListener("pagehide", onPageHide)
   const stops = [
     ...events.stops,
-    listen("vm:socket-connect", () => talk && !talk.link.isConnected() && talk.link.onNetwork()),
+    listen("vm:socket-connect", () => {
+      if (!talk?.link.isConnected()) return talk?.link.onNetwork()
+      // The talk went on, but what was said about it meanwhile may be lost.
+      talk.link.renegotiate()
+      const { call_type, myVideo } = view().call ?? {}
+      if (call_type === "audio" && myVideo !== undefined) send("call:video", { on: myVideo })
+    }),
     listen("vm:net-changed", ({ type }) => {
       if (type !== "none") timers.set("changed", 600, () => talk?.link.onNetwork(true))
     }),

@@ -38,12 +38,20 @@ export interface CallDenied extends CallRefusal {
 }
 
 /** A call between two that goes on as a group call. */
+/** A call as the phone's own call screen names it. */
+export interface SystemCall {
+  chat_id?: number
+  call_id?: number | null
+}
+
 export interface CallMoved extends Pick<CaptureState, "muted" | "camOff" | "voiceMask"> {
   /** Below zero. */
   chat_id: number
   call_type: CallKind
   speaker?: boolean
   blurred?: boolean
+  /** What the phone knows it as. */
+  moved: SystemCall
 }
 
 export interface CallView {

@@ -110,8 +110,7 @@ export function createPeerLink(host: PeerLinkHost) {
     // A track or a direction is new. The first offer is made when the call begins.
     one.onnegotiationneeded = () => {
       if (isOld(one) || !one.remoteDescription || one.signalingState !== "stable") return
-      if (isCaller) renegotiate(one)
-      else host.emit("call:sdp", { restart: true, tracks: true })
+      renegotiate(one)
     }
     one.onicecandidateerror = (event) => diag.iceError(event)
     one.oniceconnectionstatechange = () => diag.log(`ice:${one.iceConnectionState}`)
@@ -183,16 +182,18 @@ export function createPeerLink(host: PeerLinkHost) {
 
   const offer = (one: RTCPeerConnection, waitMs: number) =>
     inTurn(async () => {
-      // The answer to the last one went lost with the connection: this one takes its place.
-      const isLost = isRestarting && stateOf(one) === "have-local-offer"
-      // When the last one is answered, the browser asks for this one again.
-      if (isOld(one) || (stateOf(one) !== "stable" && !isLost)) return
-      await one.setLocalDescription(await one.createOffer())
+      if (isOld(one)) return
+      // An unanswered one is sent again: it may be lost. A new way to connect takes its place.
+      if (stateOf(one) === "stable" || isRestarting) await one.setLocalDescription(await one.createOffer())
       await waitIceGathering(one, waitMs)
       if (!isOld(one)) host.emit("call:sdp", { description: one.localDescription })
     })
 
-  const renegotiate = (one: RTCPeerConnection) => void offer(one, 1500).catch(report("renegotiate"))
+  function renegotiate(one: RTCPeerConnection) {
+    // In turn: it must not overtake an answer.
+    const ask = async () => isOld(one) || host.emit("call:sdp", { restart: true, tracks: true })
+    void (isCaller ? offer(one, 1500) : inTurn(ask)).catch(report("renegotiate"))
+  }
 
   async function flushPending(one: RTCPeerConnection) {
     for (const candidate of pending.splice(0))
@@ -261,7 +262,7 @@ export function createPeerLink(host: PeerLinkHost) {
      * on its way must not be replaced.
      */
     onAsked(tracks: boolean) {
-      if (tracks) return void (pc && renegotiate(pc))
+      if (tracks) return pc ? renegotiate(pc) : undefined
       const isSent = pc?.signalingState === "have-local-offer" && Date.now() - restartedAt < RESTART_PAUSE_MS
       if (!isRestarting && !isSent) void restart(true)
     },
@@ -316,6 +317,7 @@ export function createPeerLink(host: PeerLinkHost) {
       await sendVideo(one, track, stream, told)
     },
 
+    renegotiate: () => (pc?.remoteDescription ? renegotiate(pc) : undefined),
     /** The network is another one, or back. */
     onNetwork(forced = false) {
       if (pc?.remoteDescription && pc.signalingState !== "closed") void restart(forced)

@@ -39,7 +39,11 @@ function enginesOf(app: AppStore, handle: CallHandle): Engines {
     one.setBusyElsewhere(groupCall !== null && groupCall.status !== "ringing-in")
     group.setBusyElsewhere(one.getState().call !== null)
   }
-  one.subscribe(({ call }, old) => Boolean(call) !== Boolean(old.call) && compare())
+  one.subscribe(({ call }, old) => {
+    if (Boolean(call) !== Boolean(old.call)) compare()
+    // Whoever has taken a call must not hear another one ring into it.
+    if (call?.status === "connecting" && group.getState().call?.adhoc) group.decline("busy")
+  })
   group.subscribe(({ call }, old) => call?.status !== old.call?.status && compare())
   for (const [event, payload] of handle.takeEarly()) {
     one.take(event, payload)
@@ -78,7 +82,7 @@ export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
       async goOn({ chat_id, call_type, ...options }: CallMoved) {
         // Both may have added somebody at the same moment: each hears of it twice.
         if (group.getState().call?.chat_id === chat_id) return
-        await enterGroup({ id: chat_id, name: null }, call_type, { ...options, moved: true })
+        await enterGroup({ id: chat_id, name: null }, call_type, options)
       },
     }
   })

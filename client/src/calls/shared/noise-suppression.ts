@@ -65,7 +65,11 @@ async function createDenoisedTrack(rawTrack: MediaStreamTrack): Promise<MediaStr
     context.onstatechange = () => {
       if (context.state === "suspended" && rawTrack.readyState === "live") void context.resume().catch(() => {})
     }
-    rawTrack.addEventListener("ended", close)
+    // The device is gone. The new track would stay "live", and silent.
+    rawTrack.addEventListener("ended", () => {
+      track.stop()
+      track.dispatchEvent(new Event("ended"))
+    })
     return track
   } catch (error) {
     close()
