@@ -72,7 +72,8 @@ export interface MessageTools extends StoreApi<ToolsState> {
   endBurst(id: number): void
   /** Sends again what failed of it. */
   retry(message: ChatMessage): void
-  dropFailed(message: ChatMessage): void
+  /** Takes back what failed of it or, when nothing has, what is still on its way. */
+  dropUnsent(message: ChatMessage): void
   /** Shows a message wherever it is: older history is loaded until it is there. */
   findMessage(id: number): Promise<void>
   /**
@@ -184,8 +185,9 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
     retry(message) {
       for (const part of failedParts(message)) void conversation.retryMessage(part)
     },
-    dropFailed(message) {
-      for (const { id } of failedParts(message)) conversation.removeLocal(id)
+    dropUnsent(message) {
+      const failed = failedParts(message)
+      for (const { id } of failed.length ? failed : partsOf(message)) conversation.removeLocal(id)
     },
 
     async findMessage(id) {

@@ -2,7 +2,7 @@ import { pluralRu } from "@/core/base/format.ts"
 import { openLink } from "@/core/links/link-safety.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { reportTargetForMessage } from "@/social/shared/report-target.ts"
-import { failedParts, type MenuTarget } from "../../model/message-tools.ts"
+import { failedParts, type MenuTarget, partsOf } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
 import { readStatus } from "../../model/read-status.ts"
 import { canForward, toggleSelected } from "../../model/selection.ts"
@@ -111,9 +111,8 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
       add("trash", isSaved ? "Удалить" : "Удалить у всех", () => remove(screen, message, true), true)
     }
   }
-  if (failedParts(message).length > 0) {
-    add("refresh", "Повторить", () => tools.retry(message))
-    add("trash", "Удалить", () => tools.dropFailed(message), true)
-  }
+  if (failedParts(message).length > 0) add("refresh", "Повторить", () => tools.retry(message))
+  // What waits for the network, perhaps since yesterday, can still be taken back.
+  if (!partsOf(message).every(hasServerId)) add("trash", "Удалить", () => tools.dropUnsent(message), true)
   return entries
 }

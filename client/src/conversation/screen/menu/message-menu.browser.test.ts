@@ -64,7 +64,7 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
     "one's own, on its way",
     message({ ...mine, id: "tmp-1", pending: true, payload: photo("Мы") }),
     {},
-    ["Копировать подпись", "Выделить текст", "Скопировать картинку", "Сохранить"],
+    ["Копировать подпись", "Выделить текст", "Скопировать картинку", "Сохранить", "Удалить"],
   ],
   ["a failed one", message({ ...mine, id: "tmp-1", failed: "Нет" }), {}, [...TEXT, "Повторить", "Удалить"]],
   [
