@@ -20,7 +20,7 @@ export function CardSheets({ sheet, onClose }: { sheet: CardSheet; onClose: () =
     const { replyToId } = composer.replyOptions()
     list.followBottom()
     const sent = await conversation.sendCard(payload, { ...fields, reply_to_id: replyToId })
-    if (composer.getState().replyTarget?.id === replyToId) composer.cancelReplyOrEdit()
+    if (replyToId && composer.getState().replyTarget?.id === replyToId) composer.cancelReplyOrEdit()
     return sent
   }
   const [sendContact] = useAction((contact: ContactPayload) => send(contact))

@@ -159,6 +159,23 @@ test("an edit leaves the draft alone, and a failed one can be gone on with, also
   expect([saved.state().edited, saved.state().text, getUnsent(5)]).toEqual([null, "", []])
 })
 
+test("an edit that is left half written is gone on with on the next visit; one given up is forgotten", () => {
+  const messages = [message(9, "старый текст"), message(11, "другое")]
+  const first = open({ type: "direct" }, { messages })
+  first.composer.changeComposerText("черновик")
+  first.composer.startEdit(messages[0]!)
+  first.composer.changeComposerText("новый те")
+  first.close()
+  resetAccountMemory()
+  const { composer, state } = open({ type: "direct" }, { messages })
+  expect([state().edited?.id, state().text]).toEqual([9, "новый те"])
+  composer.startEdit(messages[1]!)
+  composer.startEdit(messages[0]!)
+  expect(state().text).toBe("новый те")
+  composer.cancelReplyOrEdit()
+  expect([state().edited, state().text, getUnsent(5)]).toEqual([null, "черновик", []])
+})
+
 test("the draft below an edit comes back after the answer that ended the edit", () => {
   const messages = [message(7, "вопрос"), message(9, "старый текст")]
   const { composer, state, close } = open({ type: "direct" }, { messages })

@@ -163,12 +163,13 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     return !hasMore || messages.some((message) => hasServerId(message) && message.id < id)
   }
 
-  /** What the person wrote or chose is the draft from now on. An edit leaves the draft as it is. */
+  /** What the person wrote or chose is the draft from now on. An edit leaves the draft as it is, and is kept beside it. */
   const change = (patch: Partial<ComposerState>) => {
     set(patch)
     const { text, edited, replyTarget } = get()
-    if (edited) return
+    if (edited && key && text.trim()) return putUnsent(chatId, { key, text, edited: Number(edited.id) })
     if (key) dropUnsent(chatId, key)
+    if (edited) return
     key = null
     if (patch.replyTarget !== undefined) draftReply = null
     setDraft(chatId, text)
@@ -378,8 +379,9 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     },
 
     startEdit(message) {
-      key = newSendId()
-      set({ edited: message, replyTarget: null, text: message.payload.text ?? "" })
+      const begun = getUnsent(chatId).find(({ edited }) => edited === message.id)
+      key = begun?.key ?? newSendId()
+      set({ edited: message, replyTarget: null, text: begun?.text ?? message.payload.text ?? "" })
       focusSoon()
     },
 
