@@ -116,8 +116,12 @@ test("a release sends what is long enough; a tap, or one that was quicker than t
   await vi.waitFor(() => expect(sent).toEqual(["audio/webm 900 false"]))
 })
 
-test("a recording waits for the person when its chat is closed, or when a channel doesn't take it", async () => {
+test("a recording waits for the person when the system takes the finger, its chat is closed, or a channel doesn't take it", async () => {
   const first = open({ type: "channel" })
+  await first.hold(900)
+  first.recorder.loseRecordButton()
+  await vi.waitFor(() => expect(first.recorder.kept.getState()).toHaveLength(1))
+  first.recorder.dropKept()
   await first.hold(900)
   first.close()
   const { recorder, sent, toasts, state } = open({ type: "channel" })

@@ -64,7 +64,7 @@ export interface Recorder extends StoreApi<RecorderState> {
   pressRecordButton(press: Pointer): void
   trackRecordGesture(move: Pointer): void
   releaseRecordButton(): void
-  /** The system has taken the pointer. */
+  /** The system has taken the pointer, for a call perhaps: what was said until then waits for the person. */
   loseRecordButton(): void
   startVoiceNote(mode: "hold" | "locked"): Promise<void>
   stopVoiceNote(cancel: boolean): void
@@ -197,6 +197,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     const held = isHeld && { recording: "hold" as const, startedAt: Date.now() }
     set({ round: { isAuto: isHeld, isHeld, action: null }, ...held })
   }
+  const closeRoundVideo = () => set({ round: null, recording: null, pull: REST })
   const tellRound = (action: "send" | "cancel") => set(({ round }) => ({ round: round && { ...round, action } }))
 
   const startHeldRecording = (mine: RecordGesture) => {
@@ -274,7 +275,9 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     loseRecordButton() {
       if (!gesture || gesture.ended) return
       end(gesture)
-      if (gesture.started) finish("cancel")
+      if (!gesture.started) return
+      if (get().mode === "cam") closeRoundVideo()
+      else void endVoice("keep")
     },
 
     startVoiceNote,
@@ -283,7 +286,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     isLockedSendAllowed: ({ timeStamp }) => !gesture || timeStamp - gesture.ts >= LOCKED_SEND_GUARD_MS,
 
     openRoundVideo: () => openRound(false),
-    closeRoundVideo: () => set({ round: null, recording: null, pull: REST }),
+    closeRoundVideo,
     sendRoundVideo: (file, ms) => sendRecorded({ file, ms, isRound: true, reply: composer.takeReply() }),
     keepRoundVideo: (file, ms) => keep({ file, ms, isRound: true, reply: {} }),
 
