@@ -82,7 +82,8 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
   if (hasServerId(message)) {
     const isOwnPost = mine || (isChannel && isAdmin)
     if (isEditable(message) && !isOnce && isOwnPost && hasField) {
-      add("edit", isText ? "Изменить" : "Изменить подпись", () => composer.startEdit(message))
+      const written = partsOf(message).find((part) => hasServerId(part) && part.payload.text) ?? message
+      add("edit", isText ? "Изменить" : "Изменить подпись", () => composer.startEdit(written))
     }
     const reactions = message.reactions.reduce((sum, { count }) => sum + count, 0)
     if (!isChannel && reactions > 0) {

@@ -133,6 +133,16 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
   ],
 ])("the menu of a message %s", (_, msg, chat, expected) => expect(labels(msg, chat)).toEqual(expected))
 
+test("the caption of an album is changed where it was written", () => {
+  const albumItems = [message({ ...mine, payload: photo() }), message({ ...mine, id: 51, payload: photo("Море") })]
+  const startEdit = vi.fn()
+  const album = { ...albumItems[0]!, albumItems }
+  const screen = openScreen({}, { composer: { startEdit } } as never)
+  const entries = menuEntries(screen, { message: album, onLink: false, at: { x: 0, y: 0 }, box })
+  entries.find(({ label }) => label === "Изменить подпись")!.run!()
+  expect(startEdit).toHaveBeenCalledExactlyOnceWith(albumItems[1])
+})
+
 test("the menu stands beside its message, and over it where nothing else is left", () => {
   const phone = { width: 390, height: 844 }
   const menu = { width: 250, height: 400 }
