@@ -280,13 +280,18 @@ test("the answer to a message that is deleted meanwhile shows it no longer; one 
 })
 
 test("slow mode keeps the text and tells how long; stickers and administrators pass", () => {
-  const messages = [message(1, "я", { sender_id: ME, created_at: seconds(10) })]
+  const own = (ago: number, more = {}) => message(1, "я", { sender_id: ME, created_at: seconds(ago), ...more })
+  const messages = [own(10), own(5, { failed: "Медленный режим" })]
   const group = open({ type: "group", slow_sec: 30 }, { messages })
   group.say("ещё")
   expect([group.sent.length, group.state().text]).toEqual([0, "ещё"])
   expect(group.toasts).toEqual(["Медленный режим: следующее сообщение — через 20 с"])
   group.composer.sendSticker("hi")
   expect(group.sent[0]!.text).toBe("::stk:hi")
+  // This device's clock is an hour behind.
+  const late = open({ type: "group", slow_sec: 30 }, { messages: [own(-3600)] })
+  late.say("ещё")
+  expect(late.sent.length).toBe(1)
   const admin = open({ type: "group", slow_sec: 30, my_role: "admin" }, { messages })
   admin.say("ещё")
   expect(admin.sent.length).toBe(1)
