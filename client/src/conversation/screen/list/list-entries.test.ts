@@ -60,6 +60,23 @@ test("an album is one entry in its own order; where nothing changed everything s
   ).toEqual([false, true, true])
 })
 
+test("what others write while an album is uploading doesn't split it; much later it begins anew", () => {
+  const part = (id: number, time: string, more = {}) =>
+    message(id, { payload: { t: "image", text: "" }, meta: { album: "a", album_i: id }, ...at(time), ...more })
+  const other = (id: number, time: string) => message(id, { sender_id: 2, ...at(time) })
+  const messages = [
+    part(1, "01T23:59:00"),
+    other(2, "01T23:59:10"),
+    part(3, "02T00:01:00"),
+    part(4, "02T00:02:00", { sender_id: 3 }),
+    part(5, "02T00:05:00"),
+    part(6, "02T00:10:00"),
+  ]
+  const entries = listEntries(messages, { deliveredId: 0, anchor: 3 })
+  expect(draw(entries)).toBe("|!(1) (2) |(4) (6)")
+  expect(entries[0]!.message.albumItems?.map(({ id }) => id)).toEqual([1, 3, 5])
+})
+
 const blocksOf = (blocks: ListBlock[]) =>
   new Map(blocks.flatMap(({ id, entries }) => entries.map(({ key }) => [key, id])))
 

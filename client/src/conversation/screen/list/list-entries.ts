@@ -70,26 +70,44 @@ function joinAlbum(parts: ChatMessage[]): ChatMessage {
   if (known && sameItems(known.parts, parts)) return known.album
   const albumItems = [...parts].sort((a, b) => place(a) - place(b))
   const counts = albumItems.map(({ views }) => views).filter((views) => views !== undefined)
-  const album = { ...albumItems[0]!, albumItems, ...(counts.length && { views: Math.max(...counts) }) }
+  // It stands where its first part came, and has the time of that place.
+  const { created_at } = parts[0]!
+  const album = { ...albumItems[0]!, created_at, albumItems, ...(counts.length && { views: Math.max(...counts) }) }
   albums.set(parts[0]!, { parts, album })
   return album
 }
 
-/** The key stays when the server's message takes the place of the copy that was shown before. */
-function gather(messages: readonly ChatMessage[]): { key: string; message: ChatMessage }[] {
-  const rows: { key: string; message: ChatMessage }[] = []
-  for (let i = 0; i < messages.length; i++) {
-    const message = messages[i]!
+interface Row {
+  /** Stays when the server's message takes the place of the copy that was shown before. */
+  key: string
+  message: ChatMessage
+}
+interface AlbumRow extends Row {
+  parts: ChatMessage[]
+}
+
+/** Others may write while an album is uploading: it stands where it began. One that goes on much later begins anew. */
+function gather(messages: readonly ChatMessage[]): Row[] {
+  const rows: Row[] = []
+  const albumRows: AlbumRow[] = []
+  const begun = new Map<string, AlbumRow>()
+  for (const message of messages) {
+    const row: Row = { key: messageKey(message), message }
     const { album } = message.meta
-    let end = i + 1
-    while (album && canJoinAlbum(message) && end < messages.length) {
-      const next = messages[end]!
-      if (next.meta.album !== album || next.sender_id !== message.sender_id || !canJoinAlbum(next)) break
-      end++
+    if (album && canJoinAlbum(message)) {
+      const name = `${message.sender_id}:${album}`
+      const known = begun.get(name)
+      if (known && (known === rows.at(-1) || momentOf(message).at - momentOf(known.parts.at(-1)!).at < RUN_MS)) {
+        known.parts.push(message)
+        continue
+      }
+      const albumRow = Object.assign(row, { parts: [message] })
+      albumRows.push(albumRow)
+      begun.set(name, albumRow)
     }
-    rows.push({ key: messageKey(message), message: end > i + 1 ? joinAlbum(messages.slice(i, end)) : message })
-    i = end - 1
+    rows.push(row)
   }
+  for (const row of albumRows) if (row.parts.length > 1) row.message = joinAlbum(row.parts)
   return rows
 }
 
