@@ -83,13 +83,6 @@ export interface LiveState {
   host?: User
 }
 
-/** POST "/api/vlm/live-tip" */
-export interface LiveTipRequest {
-  chat_id: number
-  amount: number
-  text?: string
-}
-
 export interface BroadcastEvents {
   "live:state": LiveState
   "live:viewers": { chat_id: number; viewers: number }
@@ -102,4 +95,19 @@ export interface BroadcastEvents {
   "live:private-state": { chat_id: number; on: boolean }
   "live:pcam": { chat_id: number; on: boolean }
   "live:pdata": { chat_id: number; data: Bytes; first?: true; mime?: string }
+}
+
+/** What the client tells the service as a host or a viewer. A host ends with "live:stop", as a live location does. */
+export interface BroadcastSignals {
+  /** "live:state" comes back. */
+  "live:peek": { chat_id: number }
+  "live:start": { chat_id: number; kind: LiveKind; title: string; mime: string }
+  "live:resume": { chat_id: number }
+  "live:chunk": { chat_id: number; data: Bytes }
+  "live:join": { chat_id: number }
+  "live:leave": { chat_id: number }
+  "live:comment": { chat_id: number; text: string }
+  "live:react": { chat_id: number; emoji: string }
+  "live:pcam": { chat_id: number; on: boolean }
+  "live:pchunk": { chat_id: number; data: Bytes; first?: true; mime?: string }
 }

@@ -72,6 +72,7 @@ export interface CallEvents {
 
 /** What the client tells the service in a call between two. */
 export interface CallSignals {
+  "call:check": { to_user_id: number; call_type: CallKind }
   "call:invite": { to_user_id: number; chat_id: number; call_type: CallKind; offer: Description }
   "call:ice": { to_user_id: number; candidate: Candidate }
   "call:accept": { to_user_id: number; answer: Description }
@@ -79,7 +80,7 @@ export interface CallSignals {
   "call:busy": { to_user_id: number; call_id?: number | null }
   "call:hangup": { to_user_id: number }
   /** `restart`: the one who was called asks the caller to connect anew; `tracks`: only an offer for new tracks is needed. */
-  "call:sdp": { to_user_id: number; description: Description } | { to_user_id: number; restart: true; tracks?: boolean }
+  "call:sdp": { to_user_id: number; description?: Description; restart?: true; tracks?: true }
   "call:video": { to_user_id: number; on: boolean }
 }
 

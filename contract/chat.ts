@@ -190,3 +190,9 @@ export interface ChatEvents {
   presence: { user_id: number; online: boolean; last_seen_at?: ServerTime | null; seen_hidden?: boolean }
   typing: { chat_id: number; user_id: number; display_name: string; typing: boolean }
 }
+
+export interface ChatSignals {
+  "presence:fg": boolean
+  "typing:start": { chat_id: number }
+  "typing:stop": { chat_id: number }
+}

@@ -1,15 +1,14 @@
-import type { SessionEvents } from "./auth.ts"
+import type { IceServer, SessionEvents } from "./auth.ts"
 import type { BotEvents } from "./bots.ts"
-import type { BroadcastEvents } from "./broadcasts.ts"
-import type { CallEvents } from "./calls.ts"
+import type { BroadcastEvents, BroadcastSignals, LiveInfo } from "./broadcasts.ts"
+import type { CallCheck, CallEvents, CallSignals } from "./calls.ts"
 import type { CommentEvents } from "./channels.ts"
-import type { ChatEvents } from "./chat.ts"
-import type { Sealed } from "./common.ts"
+import type { ChatEvents, ChatSignals } from "./chat.ts"
 import type { FolderEvents } from "./folders.ts"
-import type { GroupCallEvents } from "./group-calls.ts"
-import type { LiveEvents } from "./live-location.ts"
-import type { MessageEvents } from "./message.ts"
-import type { ModerationEvents } from "./moderation.ts"
+import type { GroupCallEvents, GroupCallSignals, RoomAnswer } from "./group-calls.ts"
+import type { LiveEvents, LiveSignals } from "./live-location.ts"
+import type { MessageEvents, MessageSignals } from "./message.ts"
+import type { ModerationEvents, ModerationSignals } from "./moderation.ts"
 import type { P2pEvents } from "./p2p.ts"
 import type { ScheduledEvents } from "./scheduled.ts"
 import type { StoryEvents } from "./stories.ts"
@@ -36,14 +35,28 @@ export interface SocketEvents
   notice: { text?: string }
 }
 
-/** What the client sends on the socket. */
-export interface ClientEvents {
-  "presence:fg": boolean
-  delivered: { chat_id: number; id: number }
-  "typing:start": { chat_id: number }
-  "typing:stop": { chat_id: number }
-  /** A new position of a live location, sealed with the chat key. */
-  "live:loc": { message_id: number; data: Sealed }
-  /** A live location; with the chat alone, its broadcast. */
-  "live:stop": { message_id: number } | { chat_id: number }
+/** What the client sends on the socket, declared in the same way. */
+export interface ClientEvents
+  extends BroadcastSignals,
+    CallSignals,
+    ChatSignals,
+    GroupCallSignals,
+    LiveSignals,
+    MessageSignals,
+    ModerationSignals {
+  "ice:get": null
+}
+
+/** What the service acknowledges such an event with, where the client waits for it. */
+export interface Acknowledgements {
+  "adultcam:start": { viewers?: number; error?: string }
+  "call:add": RoomAnswer
+  "call:check": CallCheck
+  "gcall:invite": { ok?: boolean; error?: string }
+  "gcall:link": RoomAnswer
+  "gcall:mod": { ok?: boolean; error?: string }
+  "ice:get": { ice_servers: IceServer[] }
+  "live:join": LiveInfo | { error: string }
+  "live:resume": { ok?: boolean }
+  "live:start": { error?: string }
 }

@@ -60,8 +60,25 @@ export interface GroupCallEvents {
   "gcall:signal": { chat_id: number; from_user_id: number; data: GroupSignal }
 }
 
-/** Acknowledges "gcall:link". */
-export interface LinkAnswer {
+/** What the client tells the service in a call of several people. */
+export interface GroupCallSignals {
+  /** Enters the call, or begins it. `sfu`: this client can take part in a large one. */
+  "gcall:start": { chat_id: number; call_type: CallKind; sfu: true; voice?: true }
+  "gcall:leave": { chat_id: number }
+  "gcall:decline": { chat_id: number; busy?: true }
+  "gcall:state": { chat_id: number }
+  "gcall:rejoin": { chat_id: number }
+  "gcall:signal": { chat_id: number; to_user_id: number; data: GroupSignal }
+  "gcall:hand": { chat_id: number; up: boolean }
+  "gcall:mod": { chat_id: number; user_id: number; action: "lower" | "mute" }
+  "gcall:invite": { chat_id: number; user_id: number }
+  "gcall:link": { token: string }
+  /** Makes a group call of the one with `peer_id`. */
+  "call:add": { peer_id: number; user_id: number }
+}
+
+/** Acknowledges "gcall:link" and "call:add": the call to enter. */
+export interface RoomAnswer {
   ok?: boolean
   chat_id?: number
   title?: string

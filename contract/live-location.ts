@@ -8,3 +8,11 @@ export interface LiveEvents {
   /** The server takes no more positions for this message. */
   "live:error": { message_id: number }
 }
+
+/** What the client tells the service about live locations. */
+export interface LiveSignals {
+  /** A new position, sealed with the chat key. */
+  "live:loc": { message_id: number; data: Sealed }
+  /** With the chat alone, its broadcast. */
+  "live:stop": { message_id: number } | { chat_id: number }
+}

@@ -248,3 +248,7 @@ export interface MessageEvents {
   /** A reminder that the person set on a message; `where` is the chat's name. */
   reminder: { chat_id?: number; message_id?: number; where?: string }
 }
+
+export interface MessageSignals {
+  delivered: { chat_id: number; id: number }
+}

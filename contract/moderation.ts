@@ -1,3 +1,5 @@
+import type { Bytes } from "./broadcasts.ts"
+
 /** An identity check that waits for the staff, or is decided. */
 export interface KycRequest {
   id: number
@@ -33,4 +35,11 @@ export interface ModerationEvents {
   /** "decided": a moderator has. */
   "adultcam:ended": { channel_id: number; reason: string }
   "staff:open": { kind: string; id?: number }
+}
+
+/** The camera with which the owner of an 18+ channel shows themselves. */
+export interface ModerationSignals {
+  "adultcam:start": { channel_id: number; mime?: string }
+  "adultcam:chunk": { channel_id: number; data: Bytes }
+  "adultcam:stop": { channel_id: number }
 }

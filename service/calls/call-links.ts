@@ -1,5 +1,5 @@
 import type { CallKind, CallLinkRecord, CallLinkReply, CallLinksReply } from "../../contract/calls.ts"
-import type { LinkAnswer } from "../../contract/group-calls.ts"
+import type { RoomAnswer } from "../../contract/group-calls.ts"
 import { newSecret } from "../base/accounts.ts"
 import { serverTime } from "../base/clock.ts"
 import { Failure, notFound } from "../base/failure.ts"
@@ -57,7 +57,7 @@ export function callLinks(app: Service) {
     if (link?.owner_id === user.id) links.remove(link.id)
   })
 
-  sockets.on("gcall:link", ({ user, data }): LinkAnswer => {
+  sockets.on("gcall:link", ({ user, data }): RoomAnswer => {
     const link = links.get(String(data.token))
     if (!link || !isLive(link)) throw notFound("Ссылка больше не работает")
     const title = "Звонок по ссылке"

@@ -8,6 +8,7 @@ import { flushOutbox, hasUnsent } from "@/conversation/engine/for-core.ts"
 import { letters } from "@/conversation/engine/sealed-send.ts"
 import { type ChatMessage, hasServerId } from "@/conversation/shared/message.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
+import type { AppContextValue } from "@/core/chats/app-store.ts"
 import { setConversationLoader } from "@/core/chats/conversation-loader.ts"
 import { isSharingLiveHere, startLiveLocation, stopLiveLocation } from "@/core/chats/live-location.ts"
 import * as api from "@/core/net/api.ts"
@@ -76,9 +77,9 @@ const calls = {
   lost: new Set<string>(),
   get engine(): CallEngine {
     const { emit, ...rest } = app()
-    const lossy = {
+    const lossy: AppContextValue = {
       ...rest,
-      emit: (event: string, payload?: unknown) => calls.lost.delete(event) || emit(event, payload),
+      emit: (event, payload) => calls.lost.delete(event) || emit(event, payload),
     }
     engine ??= createCallEngine({ ...store, getState: () => ({ ...app(), ...lossy }) })
     return engine

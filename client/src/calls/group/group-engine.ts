@@ -1,6 +1,7 @@
 import type { IceServer } from "@contract/auth.ts"
 import type { CallKind } from "@contract/calls.ts"
-import type { GroupCallEvents, GroupRoom, LinkAnswer } from "@contract/group-calls.ts"
+import type { ClientEvents } from "@contract/events.ts"
+import type { GroupCallEvents, GroupRoom, RoomAnswer } from "@contract/group-calls.ts"
 import type { User } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
 import { withTimeout } from "@/core/base/async.ts"
@@ -41,7 +42,7 @@ export interface StartOptions {
 interface Talk {
   chatId: number
   /** The request to enter, to be sent again in full. */
-  request?: object
+  request?: ClientEvents["gcall:start"]
   capture: Capture | null
   servers?: IceServer[]
   mesh: Mesh | null
@@ -55,8 +56,6 @@ interface Talk {
   /** One's own screen, which goes there beside the camera. */
   screen?: MediaStreamTrack
 }
-
-type Answer = { ok?: boolean; error?: string }
 
 export type GroupCallEngine = ReturnType<typeof createGroupEngine>
 
@@ -456,8 +455,12 @@ export function createGroupEngine(app: AppStore) {
     },
   })
 
-  const ask = async <T extends Answer>(event: string, data: object, fallback: string): Promise<T> => {
-    const answer = await request<T>(event, data, REQUEST_MS).catch(() => ({ error: NO_ANSWER }) as T)
+  const ask = async <K extends "gcall:invite" | "gcall:link" | "gcall:mod">(
+    event: K,
+    data: ClientEvents[K],
+    fallback: string,
+  ) => {
+    const answer: RoomAnswer = await request(event, data, REQUEST_MS).catch(() => ({ error: NO_ANSWER }))
     if (!answer.ok) throw new Error(answer.error || fallback)
     return answer
   }
@@ -476,7 +479,7 @@ export function createGroupEngine(app: AppStore) {
     const { call } = view()
     if (call && call.status !== "ringing-in") throw new Error("Вы уже в звонке")
     await waitForConnection()
-    const answer = await ask<LinkAnswer>("gcall:link", { token }, "Не удалось войти в звонок")
+    const answer = await ask("gcall:link", { token }, "Не удалось войти в звонок")
     if (busyElsewhere) throw new Error("Сначала завершите текущий звонок")
     await start({ id: answer.chat_id!, name: answer.title || "Звонок по ссылке" }, answer.call_type ?? "audio")
   }

@@ -1,5 +1,7 @@
-import type { CallCheck, CallEvents, CallInvite, CallKind } from "@contract/calls.ts"
+import type { CallEvents, CallInvite, CallKind } from "@contract/calls.ts"
 import type { Chat } from "@contract/chat.ts"
+import type { ClientEvents } from "@contract/events.ts"
+import type { RoomAnswer } from "@contract/group-calls.ts"
 import type { User } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
 import { sleep } from "@/core/base/async.ts"
@@ -32,7 +34,7 @@ import { isSameCall, ring } from "../media/ringing.ts"
 import { playBusyTone, startRingback } from "../media/tones.ts"
 import { type MaskKind, saveVoiceMaskPref } from "../shared/voice-mask.ts"
 import type { CallMoved, CallState, CallView } from "./call-state.ts"
-import { createPeerLink, type PeerLink, prewarmPeer } from "./peer-link.ts"
+import { createPeerLink, type PeerLink, prewarmPeer, type TellPeer } from "./peer-link.ts"
 import { createWaitingCall } from "./waiting-call.ts"
 
 const RING_MS = 45_000
@@ -92,8 +94,8 @@ export function createCallEngine(app: AppStore) {
     if (last.peer === id && Date.now() - last.at < ENDED_MS) emit("call:hangup", { to_user_id: id })
     return true
   }
-  const send = (event: string, data: object = {}) => {
-    if (talk) emit(event, { to_user_id: talk.peer.id, ...data })
+  const send: TellPeer = (event, data) => {
+    if (talk) emit(event, { to_user_id: talk.peer.id, ...data } as ClientEvents[typeof event])
   }
 
   /** Names the call: sent late, over a new connection, it must not refuse the next one. */
@@ -210,7 +212,7 @@ export function createCallEngine(app: AppStore) {
   }
 
   const checkCallAllowed = (peer: User, kind: CallKind) =>
-    request<CallCheck>("call:check", { to_user_id: peer.id, call_type: kind }, 2500).catch(() => null)
+    request("call:check", { to_user_id: peer.id, call_type: kind }, 2500).catch(() => null)
 
   /** True: the socket answers. "back": it does again. */
   async function probeSignalling(mine: Talk): Promise<boolean | "back"> {
@@ -355,7 +357,7 @@ export function createCallEngine(app: AppStore) {
       await waitIceGathering(pc, 1500, 150)
       if (!isOn(mine)) return
       mine.answered = true
-      send("call:accept", { answer: pc.localDescription })
+      send("call:accept", { answer: pc.localDescription! })
       link.armWatchdog()
     } catch (error) {
       if (!isOn(mine)) return
@@ -606,9 +608,8 @@ export function createCallEngine(app: AppStore) {
   async function addPerson({ id: user_id }: User): Promise<CallMoved> {
     const mine = talk
     if (!mine || view().call?.status !== "active") throw new Error("Звонок уже завершён")
-    type Answer = { ok?: boolean; chat_id: number; call_type: CallKind; error?: string }
-    const answer = await request<Answer>("call:add", { peer_id: mine.peer.id, user_id }, 10_000).catch(
-      (): Partial<Answer> => ({ error: "Нет связи с сервером — попробуйте ещё раз" }),
+    const answer = await request("call:add", { peer_id: mine.peer.id, user_id }, 10_000).catch(
+      (): RoomAnswer => ({ error: "Нет связи с сервером — попробуйте ещё раз" }),
     )
     if (!answer.ok) throw new Error(answer.error || "Не удалось добавить")
     return releaseForMove({ chat_id: answer.chat_id!, call_type: answer.call_type! })

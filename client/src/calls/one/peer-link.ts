@@ -1,5 +1,5 @@
 import type { IceServer } from "@contract/auth.ts"
-import type { Candidate, Description } from "@contract/calls.ts"
+import type { CallSignals, Candidate, Description } from "@contract/calls.ts"
 import { runSerial } from "@/core/base/async.ts"
 import { callEmoji } from "@/core/base/crypto.ts"
 import { raise } from "@/core/base/window-events.ts"
@@ -22,10 +22,12 @@ const MOST_RESTARTS = 3
 const RESTART_PAUSE_MS = 3000
 const CONNECT_MS = 15_000
 
+export type TellPeer = <K extends keyof CallSignals>(event: K, data?: Omit<CallSignals[K], "to_user_id">) => void
+
 interface PeerLinkHost {
   isCaller: boolean
   diag: CallDiag
-  emit(event: "call:ice" | "call:sdp" | "call:accept", data: object): void
+  emit: TellPeer
   fetchServers(): Promise<IceServer[] | undefined>
   onStream(stream: MediaStream): void
   onConnected(emoji: string[] | null): void
@@ -186,7 +188,7 @@ export function createPeerLink(host: PeerLinkHost) {
       // An unanswered one is sent again: it may be lost. A new way to connect takes its place.
       if (stateOf(one) === "stable" || isRestarting) await one.setLocalDescription(await one.createOffer())
       await waitIceGathering(one, waitMs)
-      if (!isOld(one)) host.emit("call:sdp", { description: one.localDescription })
+      if (!isOld(one)) host.emit("call:sdp", { description: one.localDescription! })
     })
 
   function renegotiate(one: RTCPeerConnection) {
@@ -299,7 +301,7 @@ export function createPeerLink(host: PeerLinkHost) {
           await one.setLocalDescription(await one.createAnswer())
           await waitIceGathering(one, 2000)
           if (isOld(one)) return
-          host.emit("call:sdp", { description: one.localDescription })
+          host.emit("call:sdp", { description: one.localDescription! })
         }
         armWatchdog()
       }),

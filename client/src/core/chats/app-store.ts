@@ -1,6 +1,6 @@
 import type { IceServer } from "@contract/auth.ts"
 import type { Chat } from "@contract/chat.ts"
-import type { SocketEvents } from "@contract/events.ts"
+import type { Acknowledgements, ClientEvents, SocketEvents } from "@contract/events.ts"
 import type { User } from "@contract/user.ts"
 import type { StoreApi } from "zustand/vanilla"
 
@@ -29,9 +29,13 @@ export interface SocketActions {
   on<K extends keyof SocketEvents>(event: K, handler: (payload: SocketEvents[K]) => void): () => void
   on(event: string, handler: (payload: never) => void): () => void
   /** Call events wait for a socket; anything else sent without one is dropped. */
-  emit(event: string, payload?: unknown): void
+  emit<K extends keyof ClientEvents>(event: K, payload: ClientEvents[K]): void
   /** Waits for the server's acknowledgement, 10 s by default. */
-  request<T = unknown>(event: string, payload?: unknown, timeoutMs?: number): Promise<T>
+  request<K extends keyof Acknowledgements>(
+    event: K,
+    payload: ClientEvents[K],
+    timeoutMs?: number,
+  ): Promise<Acknowledgements[K]>
 }
 
 export interface ChatActions {

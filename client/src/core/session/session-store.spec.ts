@@ -86,7 +86,7 @@ test("a dead mirror is left for the other one, with every subscription and call 
   const used = mirrors.find(({ origin }) => origin === base)!
   await used.down()
   await anna.page.waitForFunction(() => !window.vm.app().connected)
-  await anna.page.evaluate(() => window.vm.app().emit("call:hangup", { chat_id: 1 }))
+  await anna.page.evaluate(() => window.vm.app().emit("call:hangup", { to_user_id: 1 }))
   await connected(anna.page)
   await used.up()
   const { id } = await write(boris.page, chatId, "на связи?")
@@ -113,7 +113,7 @@ test("after a long sleep a connection that died unnoticed is replaced", async ({
 
   await show(true)
   await show(false, 31_000)
-  await anna.page.evaluate(() => window.vm.app().request("ice:get"))
+  await anna.page.evaluate(() => window.vm.app().request("ice:get", null))
   expect(sockets).toEqual([])
   // Who isn't staff has been asked about at the start.
   expect(requests.filter((url) => url.includes("/api/team"))).toEqual([])

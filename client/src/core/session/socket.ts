@@ -58,7 +58,7 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
     }
   }
 
-  async function request<T>(event: string, payload: unknown = null, timeoutMs = 10_000): Promise<T> {
+  const request: SocketActions["request"] = async (event, payload, timeoutMs = 10_000) => {
     if (!socket?.connected) throw new Error("Нет соединения с сервером")
     try {
       return await socket.timeout(timeoutMs).emitWithAck(event, payload)
@@ -229,7 +229,7 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
     emit(event, payload) {
       // What a socket holds back while it reconnects is lost when the next one takes its place: a call would ring on.
       if (/^g?call:/.test(event) && !socket?.connected) waitingCalls.push([event, payload])
-      else socket?.emit(event, payload)
+      else socket?.emit(event as string, payload)
     },
     request,
   }

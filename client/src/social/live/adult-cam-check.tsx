@@ -32,9 +32,7 @@ export function AdultCamCheck({ channelId, onClose }: Props) {
 
   const [feed] = useState(() => {
     const begin = async () => {
-      const answer = await app
-        .getState()
-        .request<{ error?: string; viewers?: number }>("adultcam:start", { ...channel, mime: pickCamCheckMime() })
+      const answer = await app.getState().request("adultcam:start", { ...channel, mime: pickCamCheckMime() })
       if (answer.error) throw new Error(answer.error)
       setViewers(answer.viewers ?? 0)
     }

@@ -47,7 +47,7 @@ export function createLiveHost({ app, chatId, toast }: Around) {
     async renew() {
       for (;;) {
         try {
-          return (await request<{ ok?: boolean }>("live:resume", chat)).ok === true
+          return (await request("live:resume", chat)).ok === true
         } catch (error) {
           // The next connection asks again. On this one nobody else would: the host would speak to nobody.
           if (closed || !app.getState().connected) throw error
@@ -92,7 +92,7 @@ export function createLiveHost({ app, chatId, toast }: Around) {
       let refused = false
       try {
         const wish = { ...chat, kind, title: title.trim(), mime: mimeType }
-        const answer = await request<{ error?: string }>("live:start", wish)
+        const answer = await request("live:start", wish)
         refused = Boolean(answer?.error)
         if (refused) throw new Error(answer.error)
         feed.record({ mimeType, ...BITS[kind] }, (data) => {

@@ -80,7 +80,7 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
     if (!connected) return
     let wanted = true
     const join = async () => {
-      const answer = await app.getState().request<LiveInfo | { error: string }>("live:join", { chat_id: chat.id })
+      const answer = await app.getState().request("live:join", { chat_id: chat.id })
       if (!wanted) return
       setRefusal("error" in answer ? answer.error : "")
       if ("error" in answer) return setPhase("ended")
