@@ -70,7 +70,7 @@ async function open(anchoring: "auto" | "none" = "auto") {
 test.each(["auto", "none"] as const)(
   "what is read stays in its place, whatever changes around it (%s)",
   async (how) => {
-    const { area, add, row, top, scrollTo, list } = await open(how)
+    const { area, add, row, top, scrollTo, list, atBottom, seen } = await open(how)
     await scrollTo(2000)
     const place = top(1050)
     add(900, 1000, "prepend")
@@ -93,6 +93,16 @@ test.each(["auto", "none"] as const)(
     area.style.height = "400px"
     await frames()
     expect(top(1050)).toBe(place)
+
+    // The app is locked for a while.
+    const before = seen()
+    area.style.display = "none"
+    await frames()
+    add(1103, 1105)
+    await frames()
+    area.style.display = "flex"
+    await frames()
+    expect([top(1050), atBottom.current, seen()]).toEqual([place, false, before])
   },
 )
 

@@ -78,6 +78,9 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   /** On the way to a message. */
   let travelling = false
 
+  /** Within the window. */
+  const topOf = (row: Element) => row.getBoundingClientRect().top - box!.getBoundingClientRect().top
+
   const hold = () => {
     held = null
     if (!box || !content) return
@@ -88,7 +91,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     let row = block && childAt(block, line)
     // The marks between the messages may go at any time.
     while (row && !row.id.startsWith("msg-")) row = row.nextElementSibling ?? undefined
-    if (row) held = { row, top: row.getBoundingClientRect().top - line }
+    if (row) held = { row, top: topOf(row) }
   }
 
   const settle = () => {
@@ -97,14 +100,19 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
 
   const keepPlace = () => {
     if (!box || travelling) return
+    // Behind the app lock nothing has a size. The place from before counts when the list is shown again.
+    if (box.clientHeight === 0) {
+      sizes.box = 0
+      return
+    }
     if (atBottom.current) settle()
+    else if (sizes.box === 0 && held?.row.isConnected) box.scrollTop += topOf(held.row) - held.top
     // The on-screen keyboard: the last message that was in sight stays in sight.
     else if (box.clientHeight !== sizes.box) box.scrollTop = -sizes.distance
     else if (held?.row.isConnected && getComputedStyle(box).overflowAnchor !== "auto") {
       // What has changed below the reader moves them in a browser that doesn't see to it by itself.
       const scrolled = box.scrollTop + sizes.distance
-      const top = held.row.getBoundingClientRect().top - box.getBoundingClientRect().top
-      box.scrollTop += top + scrolled - held.top
+      box.scrollTop += topOf(held.row) + scrolled - held.top
     }
     hold()
   }
@@ -145,7 +153,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
 
   /** From the top of the window to the element, but for the offset. */
   const wayTo = (element: HTMLElement, offset: () => number) => () =>
-    element.isConnected ? element.getBoundingClientRect().top - box!.getBoundingClientRect().top - offset() : 0
+    element.isConnected ? topOf(element) - offset() : 0
 
   const showMessage = (id: MessageId) => {
     const row = findRow(id, conversation.getState().messages)
