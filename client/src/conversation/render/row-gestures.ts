@@ -1,5 +1,5 @@
 import type { MouseEvent as ReactMouseEvent, PointerEvent as ReactPointerEvent } from "react"
-import { type Press, trackDrag, trackPress } from "@/core/ui/gestures.ts"
+import { trackDrag, trackPress } from "@/core/ui/gestures.ts"
 import { hasServerId } from "../shared/message.ts"
 import type { MessageRowProps } from "./message-row.tsx"
 
@@ -11,7 +11,7 @@ const SWIPE_BACK_MS = 200
 type Row = Pick<MessageRowProps, "msg" | "actions" | "selecting" | "textPick">
 
 /** There is one at a time, whatever the number of rows. */
-let press: Press | null = null
+let stopPress = () => {}
 
 const DOUBLE_MS = 1000
 let lastPress: { bubble: Element; at: number } | null = null
@@ -28,14 +28,13 @@ function open({ msg, actions, selecting }: Row, event: MouseEvent, bubble: HTMLE
 
 /** Touches of the bubble: held, it opens the menu; pulled aside, it is answered. */
 export function onBubblePress(event: ReactPointerEvent<HTMLElement>, row: Row): void {
-  press?.stop()
-  press = null
+  stopPress()
   const { currentTarget: bubble, timeStamp: at } = event
   isPressedTwice = lastPress?.bubble === bubble && at - lastPress.at < DOUBLE_MS
   lastPress = { bubble, at }
   if (row.textPick || event.pointerType === "mouse") return
   const stopSwipe = trackSwipe(event, row)
-  press = trackPress(event, (down, bubble) => {
+  stopPress = trackPress(event, (down, bubble) => {
     stopSwipe()
     if (bubble.isConnected) open(row, down, bubble)
   })
@@ -45,11 +44,7 @@ export function onBubblePress(event: ReactPointerEvent<HTMLElement>, row: Row): 
 export function onBubbleMenu(event: ReactMouseEvent<HTMLElement>, row: Row): void {
   if (row.textPick) return
   event.preventDefault()
-  const held = press
-  press = null
-  // A held finger fires ours first and the system's a moment later.
-  if (held?.fired) return
-  held?.stop()
+  stopPress()
   open(row, event.nativeEvent, event.currentTarget)
 }
 

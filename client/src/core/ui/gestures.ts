@@ -38,20 +38,26 @@ export interface DragOptions {
 
 const CLICK_AFTER_MS = 350
 
-/** Stops the click that follows a release; a new press, or 350 ms, ends the wait. */
+function swallow(event: Event) {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+/** Stops the click or the system's menu that follows a release; a new press, or 350 ms, ends the wait. */
 function swallowNextClick() {
   const stop = () => {
     clearTimeout(timer)
     window.removeEventListener("click", onClick, true)
+    window.removeEventListener("contextmenu", onClick, true)
     window.removeEventListener("pointerdown", stop, true)
   }
   const onClick = (event: Event) => {
-    event.preventDefault()
-    event.stopPropagation()
+    swallow(event)
     stop()
   }
   const timer = setTimeout(stop, CLICK_AFTER_MS)
   window.addEventListener("click", onClick, true)
+  window.addEventListener("contextmenu", onClick, true)
   window.addEventListener("pointerdown", stop, true)
 }
 
@@ -123,28 +129,27 @@ export interface PressOptions {
   slop?: number
 }
 
-export interface Press {
-  fired: boolean
-  stop: () => void
-}
-
 /**
- * Waits for one press to last: call it in `onPointerDown`. The click of a press that fired is swallowed. For long lists,
- * whose rows need no state of their own then; everything else has `useLongPress`.
+ * Waits for one press to last: call it in `onPointerDown`. Returns what drops it. Of a press that fired, the click and
+ * the system's own long press are swallowed. For long lists, whose rows need no state of their own then; everything else
+ * has `useLongPress`.
  */
 export function trackPress<E extends HTMLElement>(
   { nativeEvent: down, currentTarget: element }: ReactPointerEvent<E>,
   onLongPress: (event: MouseEvent, element: E) => void,
   { ms = 450, slop = 10 }: PressOptions = {},
-): Press {
+): () => void {
+  if (down.button !== 0 || !down.isPrimary) return () => {}
   const listeners = new AbortController()
-  const press: Press = { fired: false, stop: () => {} }
-  if (down.button !== 0 || !down.isPrimary) return press
+  const options = { capture: true, signal: listeners.signal }
+  let fired = false
   const timer = setTimeout(() => {
-    press.fired = true
+    fired = true
+    // The system's long press comes a moment later, to whatever this one has opened under the finger.
+    window.addEventListener("contextmenu", swallow, options)
     onLongPress(down, element)
   }, ms)
-  press.stop = () => {
+  const stop = () => {
     clearTimeout(timer)
     listeners.abort()
   }
@@ -152,16 +157,15 @@ export function trackPress<E extends HTMLElement>(
     if (Math.hypot(at.clientX - down.clientX, at.clientY - down.clientY) > slop) clearTimeout(timer)
   }
   const end = () => {
-    press.stop()
-    if (press.fired) swallowNextClick()
+    stop()
+    if (fired) swallowNextClick()
   }
-  const options = { capture: true, signal: listeners.signal }
   window.addEventListener("pointermove", move, options)
   window.addEventListener("pointerup", end, options)
   window.addEventListener("pointercancel", end, options)
   // A second finger.
   window.addEventListener("pointerdown", end, options)
-  return press
+  return stop
 }
 
 export interface LongPressOptions extends PressOptions {
@@ -176,20 +180,18 @@ export function useLongPress<E extends HTMLElement = HTMLElement>(
 ) {
   const current = useRef(onLongPress)
   current.current = onLongPress
-  const press = useRef<Press>({ fired: false, stop: () => {} })
-  useEffect(() => () => press.current.stop(), [])
+  const stop = useRef(() => {})
+  useEffect(() => () => stop.current(), [])
 
   const onPointerDown = (event: ReactPointerEvent<E>) => {
-    press.current.stop()
-    press.current = trackPress(event, (down, element) => current.current(down, element), options)
+    stop.current()
+    stop.current = trackPress(event, (down, element) => current.current(down, element), options)
   }
 
   const onContextMenu = (event: ReactMouseEvent<E>) => {
     if (!contextMenu) return
     event.preventDefault()
-    // A held finger fires ours first and the system's a moment later.
-    if (press.current.fired) return
-    press.current.stop()
+    stop.current()
     current.current(event.nativeEvent, event.currentTarget)
   }
   return { onPointerDown, onContextMenu }

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from "react"
 import { createRoot } from "react-dom/client"
 import { expect, test, vi } from "vitest"
-import { page } from "vitest/browser"
+import { cdp, page } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { fingers } from "../../../../tests/fakes/fingers.ts"
 import { sleep } from "../base/async.ts"
@@ -155,6 +155,28 @@ test("a held press fires once and its click is swallowed; a moved or short one i
   expect([onLong, onPress].map((call) => call.mock.calls.length)).toEqual([1, 1])
   menu()
   expect(onLong).toHaveBeenCalledTimes(2)
+})
+
+test("what a held finger opens doesn't hear of the system's own long press", async () => {
+  const { send } = cdp() as { send(method: string, params: object): Promise<unknown> }
+  const [onMenu, onClose] = [vi.fn(), vi.fn()]
+  const over = document.createElement("div")
+  over.style.cssText = "position: fixed; inset: 0"
+  over.addEventListener("contextmenu", onClose)
+  await render(<Pressed onLong={() => document.body.append(over)} onPress={() => {}} />)
+  const { x, y } = page.getByRole("button").element().getBoundingClientRect()
+  // The frame may be drawn smaller than it is.
+  const frame = window.frameElement!.getBoundingClientRect()
+  const scale = frame.width / innerWidth
+  const at = { x: frame.x + (x + 5) * scale, y: frame.y + (y + 5) * scale, button: "left", clickCount: 1 }
+  window.addEventListener("contextmenu", onMenu, { capture: true, once: true })
+  await send("Emulation.setEmitTouchEventsForMouse", { enabled: true, configuration: "mobile" })
+  void send("Input.dispatchMouseEvent", { type: "mousePressed", ...at })
+  await expect.poll(() => onMenu.mock.calls.length).toBe(1)
+  void send("Input.dispatchMouseEvent", { type: "mouseReleased", ...at })
+  await send("Emulation.setEmitTouchEventsForMouse", { enabled: false })
+  over.remove()
+  expect(onClose).not.toHaveBeenCalled()
 })
 
 const tries = ["no network", "broken", "fine"]
