@@ -2,7 +2,7 @@ import type { SocketEvents } from "@contract/events.ts"
 import { type DependencyList, useCallback, useContext, useEffect, useRef, useState } from "react"
 import { latest } from "../base/async.ts"
 import { AppContext } from "../session/use-app.ts"
-import { useRetry } from "./use-retry.ts"
+import { useRetry } from "../ui/use-retry.ts"
 
 export interface Load<T> {
   /** Stays while a newer answer is on its way or failed. */

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import { latest } from "../base/async.ts"
-import { useRetry } from "./use-retry.ts"
+import { useRetry } from "../ui/use-retry.ts"
 
 export interface Page<T, C> {
   items: T[]

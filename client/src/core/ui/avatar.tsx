@@ -1,9 +1,10 @@
-import { type CSSProperties, useState } from "react"
+import { type CSSProperties, useCallback, useState } from "react"
 import { mediaUrl } from "../net/mirrors.ts"
 import css from "./avatar.module.css"
 import { cls } from "./cls.ts"
 import { Icon } from "./icon.tsx"
 import { type Face, initialsOf, isOfficial, nameHue, shownName } from "./person.ts"
+import { useRetry } from "./use-retry.ts"
 
 export interface AvatarProps {
   user?: Face | null
@@ -16,6 +17,10 @@ export interface AvatarProps {
 
 export function Avatar({ user, size = 44, online, className }: AvatarProps) {
   const [failed, setFailed] = useState<string | null>(null)
+  useRetry(
+    failed,
+    useCallback(() => setFailed(null), []),
+  )
   const name = shownName(user)
   const url = mediaUrl(user?.avatar)
   const picture = url && url !== failed

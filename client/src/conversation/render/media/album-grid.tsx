@@ -65,7 +65,7 @@ function PosterTile(props: TileProps) {
 
 function OpenedTile(props: TileProps) {
   const { msg, chatKey } = props
-  const { url, ...media } = useDrawnMedia(msg, chatKey)
+  const { url, onError, ...media } = useDrawnMedia(msg, chatKey)
   const { t } = msg.payload
   return (
     <Tile {...props} {...media} isThere={url !== null}>
@@ -74,7 +74,7 @@ function OpenedTile(props: TileProps) {
           <video src={url} muted playsInline preload="metadata" />
         ) : (
           // The button has a name. Of a picture that can't be opened the browser would write this one across the tile.
-          <Picture url={url} payload={msg.payload} />
+          <Picture url={url} payload={msg.payload} onError={onError} />
         ))}
     </Tile>
   )

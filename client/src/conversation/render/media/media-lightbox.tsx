@@ -1,4 +1,4 @@
-import { type PointerEvent, useEffect, useReducer, useRef, useState } from "react"
+import { type PointerEvent, useEffect, useReducer, useRef } from "react"
 import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
@@ -12,7 +12,7 @@ import { type MediaMessage, messageKey } from "../../shared/message.ts"
 import { messageFile } from "../../shared/message-file.ts"
 import { saveFile } from "../../shared/save-file.ts"
 import { useMessageMedia } from "../../shared/use-message-media.ts"
-import { CANNOT_OPEN, MediaRetryTile } from "./media-tile.tsx"
+import { MediaRetryTile } from "./media-tile.tsx"
 import css from "./viewer.module.css"
 import "@/core/base/one-sound.ts"
 
@@ -114,21 +114,16 @@ interface ShownProps {
 
 function Shown({ msg, chatKey, onZoom }: ShownProps) {
   const [attempt, retry] = useReducer((count: number) => count + 1, 0)
-  const { url, err } = useMessageMedia(msg, chatKey, attempt)
-  const [unplayable, setUnplayable] = useState<string | null>(null)
+  const { url, err, onError } = useMessageMedia(msg, chatKey, attempt)
   const isVideo = msg.payload.t === "video"
-  const failure = err || (url && unplayable === url ? CANNOT_OPEN : "")
-  if (failure) {
+  if (err) {
     return (
       <div>
         <MediaRetryTile
           icon={isVideo ? "video" : "image"}
           title={isVideo ? "Видео недоступно" : "Фото недоступно"}
-          err={failure}
-          onRetry={() => {
-            setUnplayable(null)
-            retry()
-          }}
+          err={err}
+          onRetry={retry}
         />
       </div>
     )
@@ -136,5 +131,5 @@ function Shown({ msg, chatKey, onZoom }: ShownProps) {
   if (!url) return <Spinner size={34} />
   if (!isVideo) return <ZoomImage src={url} onZoom={onZoom} />
   // biome-ignore lint/a11y/useMediaCaption: people send what they have
-  return <video src={url} controls autoPlay playsInline onError={() => setUnplayable(url)} />
+  return <video src={url} controls autoPlay playsInline onError={onError} />
 }

@@ -14,9 +14,6 @@ interface RetryProps {
   onRetry: () => void
 }
 
-/** The file is there, but this browser makes nothing of it. */
-export const CANNOT_OPEN = "Не удалось открыть"
-
 export function MediaRetryTile({ icon, title, err, onRetry }: RetryProps) {
   const isGone = isFileGone(err)
   return (

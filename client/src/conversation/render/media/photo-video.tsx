@@ -1,11 +1,11 @@
-import { type CSSProperties, useState } from "react"
+import type { CSSProperties } from "react"
 import { mediaUrl } from "@/core/net/mirrors.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaBox } from "../../shared/media-box.ts"
 import type { MediaMessage, MediaPayload } from "../../shared/message.ts"
-import { CANNOT_OPEN, Duration, MediaRetryTile, Middle, Picture, PlayMark, Thumb } from "./media-tile.tsx"
+import { Duration, MediaRetryTile, Middle, Picture, PlayMark, Thumb } from "./media-tile.tsx"
 import css from "./photo-video.module.css"
 import { useDrawnMedia, useDrawnVideo } from "./use-drawn-media.ts"
 
@@ -21,24 +21,14 @@ const frameOf = ({ w, h }: MediaPayload): CSSProperties | undefined =>
 
 export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
   const { payload, pending } = msg
-  const { frame, url, err, retry } = useDrawnMedia(msg, chatKey)
-  const [broken, setBroken] = useState<string | null>(null)
+  const { frame, url, err, retry, onError } = useDrawnMedia(msg, chatKey)
   const shape = frameOf(payload)
   // Moving pictures would be blurred anew in every frame.
   const hasBackdrop = !shape && !payload.thumb && payload.mime !== "image/gif"
-  const failure = err || (url && broken === url ? CANNOT_OPEN : "")
   return (
     <div ref={frame} className={css.frame} style={shape}>
-      {failure ? (
-        <MediaRetryTile
-          icon="image"
-          title="Фото недоступно"
-          err={failure}
-          onRetry={() => {
-            setBroken(null)
-            retry()
-          }}
-        />
+      {err ? (
+        <MediaRetryTile icon="image" title="Фото недоступно" err={err} onRetry={retry} />
       ) : (
         <button
           type="button"
@@ -54,7 +44,7 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
               payload={payload}
               alt={payload.name}
               className={cls(css.picture, !shape && css.whole)}
-              onError={() => setBroken(url)}
+              onError={onError}
             />
           )}
           {pending && (
