@@ -81,7 +81,7 @@ test.each<[string, ChatMessage, Partial<Chat>, string[]]>([
   ],
   [
     "for one view",
-    message({ ...mine, payload: photo(), meta: { once: "image" }, reads: read }),
+    message({ ...mine, payload: photo("тайна"), meta: { once: "image" }, reads: read }),
     {},
     [
       `Прочитано 5 мая в ${formatTime(read[0]!.read_at)}`,
