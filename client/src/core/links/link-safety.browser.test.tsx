@@ -74,6 +74,9 @@ describe("clicks", () => {
             <b>внутренняя</b>
           </a>
         </div>
+        <p className="lightbox" style={{ position: "static" }}>
+          <a href="http://10.0.0.1/photo">под фото</a>
+        </p>
         <a href="http://10.0.0.1/help">в справке</a>
       </ToastProvider>,
     )
@@ -99,9 +102,9 @@ describe("clicks", () => {
     await userEvent.keyboard("{Escape}")
     await expect.element(page.getByText("Открыть ссылку?")).not.toBeInTheDocument()
 
-    await page.getByText("в сообщении").click()
+    await page.getByText("под фото").click()
     await page.getByRole("button", { name: "Всё равно открыть" }).click()
-    expect(opened).toHaveBeenCalledExactlyOnceWith("http://10.0.0.1/pay", "_blank", "noopener,noreferrer")
+    expect(opened).toHaveBeenCalledExactlyOnceWith("http://10.0.0.1/photo", "_blank", "noopener,noreferrer")
     expect(left.mock.calls.filter(([event]) => (event.target as Element).closest("a"))).toEqual([])
   })
 

@@ -94,8 +94,8 @@ export function openLink(link: string): void {
 }
 
 /**
- * Takes plain clicks on links before any screen sees them: links into the app open inside it, risky ones in messages
- * and comments ask first. Returns the remover.
+ * Takes plain clicks on links before any screen sees them: links into the app open inside it, risky ones in messages,
+ * under their photos and in comments ask first. Returns the remover.
  */
 export function installLinkInterceptor(): () => void {
   const onClick = (event: MouseEvent) => {
@@ -107,7 +107,7 @@ export function installLinkInterceptor(): () => void {
 
     const route = internalRoute(href)
     const label = anchor.textContent
-    const isForeign = !route && /^https?:/i.test(href) && anchor.closest(".messages, .comments-list")
+    const isForeign = !route && /^https?:/i.test(href) && anchor.closest(".messages, .comments-list, .lightbox")
     const risky = isForeign && linkRisk(href, label)
     if (!route && !risky) return
     event.preventDefault()
