@@ -7,11 +7,11 @@ import { newPerson } from "../../../../tests/harness/people.ts"
 test("a notification is answered in the chat, or gives the text back", async () => {
   const shell = installPhoneShell({ platform: "android" })
   const { installQuickReply } = await import("./quick-reply.ts")
-  const { adoptIdentity } = await import("../vault/key-store.ts")
+  const { adoptIdentity, forgetKeys, wrapDeviceKey } = await import("../vault/key-store.ts")
   const { saveSession } = await import("../net/session.ts")
   const { createChatActions } = await import("../chats/chat-actions.ts")
   const { createChatSync } = await import("../chats/chat-sync.ts")
-  const { decryptJson, base64, unsealFrom } = await import("../base/crypto.ts")
+  const { decryptJson, base64, newKey, unsealFrom } = await import("../base/crypto.ts")
   const { getBase } = await import("../net/mirrors.ts")
 
   const [me, friend] = [await newPerson(getBase()), await newPerson(getBase())]
@@ -29,9 +29,14 @@ test("a notification is answered in the chat, or gives the text back", async () 
   const stop = installQuickReply(() => chats)
   await window.__vmQuickReply!(String(chat.id), "Уже еду", "tag-1")
   await window.__vmQuickReply!(999, "Никому", "tag-2")
+  // As after a start behind the PIN.
+  await wrapDeviceKey(newKey())
+  forgetKeys()
+  await window.__vmQuickReply!(chat.id, "Под замком", "tag-3")
   expect(shell.callsOf("NotifyBridge.replyDone")).toEqual([
     { tag: "tag-1", chat_id: String(chat.id), ok: true },
     { tag: "tag-2", chat_id: "999", ok: false, text: "Никому" },
+    { tag: "tag-3", chat_id: String(chat.id), ok: false, text: "Под замком" },
   ])
   stop()
   expect(window.__vmQuickReply).toBeUndefined()

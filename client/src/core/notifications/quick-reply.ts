@@ -2,6 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import { notifyBridge } from "../native/native.ts"
 import { api, newSendId } from "../net/api.ts"
 import { encryptPayload, fetchChatKey } from "../vault/chat-keys.ts"
+import { isDeviceLocked } from "../vault/key-store.ts"
 
 declare global {
   interface Window {
@@ -15,6 +16,8 @@ async function send(chat: Chat | undefined, text: string) {
   const client_id = newSendId()
   let body: Record<string, unknown> = { type: "text", content: text, client_id }
   if (chat.type !== "bot") {
+    // The key would wait for the PIN, for hours perhaps, and the shell with it.
+    if (await isDeviceLocked()) throw new Error("locked")
     const key = await fetchChatKey(chat)
     if (!key) throw new Error("no chat key")
     const content = encryptPayload(key, { t: "text", text })
