@@ -142,11 +142,22 @@ test("what is read needs no notice, here or on another device", async () => {
 
 test("hidden text never shows, nor the sender, not even before the server has said so", async () => {
   await api("/api/privacy", { method: "PATCH", body: { notify_text: "hide", quiet_from: "00:00", quiet_to: "23:59" } })
+  const offline = vi.spyOn(window, "fetch").mockRejectedValue(new TypeError("lost"))
   const { unmount } = await renderHook(() => useDesktopNotifications({ chats, unread: 0, activeId: null, on, user }))
   await expect.poll(() => handlers.size).toBeGreaterThan(0)
+  // Begun after the notifier's question, it also fails after it.
+  await expect(api("/api/privacy")).rejects.toThrow()
   message(2, { mention_all: true })
   message(4)
   await expect.poll(() => texts()).toEqual(["Vellomirk: Новое сообщение", "Vellomirk: Новое уведомление"])
+  offline.mockRestore()
+  raise("vm:socket-connect")
+  await expect
+    .poll(() => {
+      message(4)
+      return Notice.shown.at(-1)?.options
+    })
+    .toMatchObject({ silent: true, body: "Новое уведомление" })
   raise("vm:notify-text", true)
   message(1)
   await expect.poll(() => texts()).toContain("Аня: привет")

@@ -83,12 +83,16 @@ export function notifyDesktop(
   let quiet: { from?: string | null; to?: string | null } | null = null
 
   if ("Notification" in window && Notification.permission === "default") void Notification.requestPermission()
-  api<PrivacyReply>("/api/privacy")
-    .catch((): PrivacyReply => ({}))
-    .then((privacy) => {
-      hideText ??= privacy.notify_text === "hide"
-      quiet ??= { from: privacy.quiet_from, to: privacy.quiet_to }
-    })
+
+  async function askPrivacy(): Promise<void> {
+    if (hideText !== null && quiet) return
+    // Without an answer both stay unknown until the next connection.
+    const privacy = await api<PrivacyReply>("/api/privacy").catch(() => null)
+    if (!privacy) return
+    hideText ??= privacy.notify_text === "hide"
+    quiet ??= { from: privacy.quiet_from, to: privacy.quiet_to }
+  }
+  void askPrivacy()
 
   function show(title: string, body: string, { tag, icon, silent, onClick }: Notice): Notification | null {
     if (!("Notification" in window) || Notification.permission !== "granted") return null
@@ -184,6 +188,7 @@ export function notifyDesktop(
   }
 
   const stops = [
+    listen("vm:socket-connect", () => void askPrivacy()),
     listen("vm:notify-text", (visible) => {
       hideText = visible === false
     }),
