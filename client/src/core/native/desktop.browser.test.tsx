@@ -20,6 +20,7 @@ const { inQuietHours, isMuteActive, useDesktopNotifications } = await import(
 // Loaded when first used, and then quicker than the tests wait.
 await import("../notifications/desktop-notifier.ts")
 const { listen, raise } = await import("../base/window-events.ts")
+const { resetAccountMemory } = await import("../base/wipe.ts")
 
 const { tokens, user } = await newPerson(getBase())
 saveSession(tokens)
@@ -136,8 +137,11 @@ test("what is read needs no notice, here or on another device", async () => {
   emit("chat:updated", { ...chats[0], unread: 0 })
   await new Promise((done) => setTimeout(done, 20))
   expect(texts()).toEqual([])
+  message(1)
+  await expect.poll(texts).toHaveLength(1)
   await unmount()
-  expect(handlers.size).toBe(0)
+  resetAccountMemory()
+  expect([handlers.size, texts()]).toEqual([0, []])
 })
 
 test("hidden text never shows, nor the sender, not even before the server has said so", async () => {

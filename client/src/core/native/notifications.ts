@@ -27,6 +27,7 @@ interface PushPlugin {
   checkPermissions(): Promise<{ receive: string }>
   requestPermissions(): Promise<{ receive: string }>
   register(): Promise<void>
+  unregister(): Promise<void>
   createChannel(channel: object): Promise<void>
   getDeliveredNotifications(): Promise<{ notifications: ShownNotification[] }>
   removeDeliveredNotifications(shown: { notifications: ShownNotification[] }): Promise<void>

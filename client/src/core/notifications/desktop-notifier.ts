@@ -5,6 +5,7 @@ import { APP_NAME } from "../base/config.ts"
 import { countText } from "../base/format.ts"
 import { desktopBridge, desktopFocused } from "../base/platform.ts"
 import { listen, raise } from "../base/window-events.ts"
+import { onAccountWipe } from "../base/wipe.ts"
 import type { SocketActions } from "../chats/app-store.ts"
 import { loadConversation } from "../chats/conversation-loader.ts"
 import { internalRoute, openInternal } from "../links/routes.ts"
@@ -65,13 +66,19 @@ function senderName(chat: Chat, message: Message): string | undefined {
   return message.sender?.display_name || chat.members?.find(({ id }) => id === message.sender_id)?.display_name
 }
 
+const shown = new Map<string, Notification>()
+// The next person here must not see who wrote.
+onAccountWipe(() => {
+  for (const notification of [...shown.values()]) notification.close()
+  shown.clear()
+})
+
 /** Shows what the socket brings as system notifications, until the returned function is called. */
 export function notifyDesktop(
   on: SocketActions["on"],
   myId: number,
   current: () => Pick<DesktopNotice, "chats" | "activeId">,
 ): () => void {
-  const shown = new Map<string, Notification>()
   /** How often a chat was read here: a message read while its notice is made needs none. */
   const reads = new Map<number, number>()
   /** By chat: somebody's first message comes before the chat itself. */

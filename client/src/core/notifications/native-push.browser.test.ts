@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest"
 import { installPhoneShell } from "../../../../tests/fakes/phone-shell.ts"
 import { newPerson } from "../../../../tests/harness/people.ts"
 import { listen, type WindowEvents } from "../base/window-events.ts"
+import { resetAccountMemory } from "../base/wipe.ts"
 
 const shell = installPhoneShell({ platform: "android" })
 const { saveSession } = await import("../net/session.ts")
@@ -52,6 +53,13 @@ test("however often somebody signs in, a token is sent once and hands the shell 
   expect(shell.callsOf("NotifyBridge.setup")).toEqual([{ key: expect.stringMatching(/./), base: getBase() }])
   const bodies = fetches.mock.calls.map(([, init]) => JSON.parse(String(init?.body ?? "null")))
   expect(bodies).toEqual([{ token: "token-1", platform: "android", caps: ["nmsg"] }])
+
+  // The next person's notifications begin after the last one's are gone.
+  shell.calls.length = 0
+  resetAccountMemory()
+  await initPush()
+  const steps = ["removeAllDeliveredNotifications", "register"]
+  expect(shell.calls.map(({ method }) => method).filter((method) => steps.includes(method))).toEqual(steps)
 })
 
 test.each<[string, object, [string, unknown][]]>([

@@ -3,6 +3,8 @@ import { withTimeout } from "../base/async.ts"
 import { base64, base64url } from "../base/crypto.ts"
 import { isDesktop, isIOS, isNative, isStandalone } from "../base/platform.ts"
 import { onAccountWipe } from "../base/wipe.ts"
+import { pushPlugin } from "../native/notifications.ts"
+import { tell } from "../native/plugin.ts"
 import { api } from "../net/api.ts"
 
 type WebPushState = "unsupported" | "install" | "default" | "granted" | "denied"
@@ -28,6 +30,13 @@ const SUBSCRIBE_MS = 20_000
 
 let unsubscribed: Promise<unknown> = Promise.resolve()
 
+async function endNativePush(): Promise<void> {
+  const push = pushPlugin()
+  await tell(() => push?.removeAllDeliveredNotifications())
+  // Not every shell has it.
+  await tell(() => push?.unregister())
+}
+
 async function endWebPush(): Promise<void> {
   const worker = await navigator.serviceWorker.getRegistration()
   for (const notice of (await worker?.getNotifications()) ?? []) notice.close()
@@ -36,7 +45,8 @@ async function endWebPush(): Promise<void> {
 
 // The next person here must not see who writes, and after a sign-out without a connection the server goes on sending.
 onAccountWipe(() => {
-  if (webPushState() === "granted") unsubscribed = withTimeout(endWebPush(), SUBSCRIBE_MS).catch(() => {})
+  const end = isNative ? endNativePush : webPushState() === "granted" && endWebPush
+  if (end) unsubscribed = withTimeout(end(), SUBSCRIBE_MS).catch(() => {})
 })
 
 /** True when the server can reach this browser. Only with `ask` may it ask for permission. */
@@ -79,8 +89,10 @@ async function subscribe(ask: boolean): Promise<boolean> {
 /** Run at every sign-in; always resolves. */
 export async function initPush(): Promise<void> {
   try {
-    if (isNative) await (await import("./native-push.ts")).startNativePush()
-    else await subscribeWebPush()
+    if (isNative) {
+      await unsubscribed
+      await (await import("./native-push.ts")).startNativePush()
+    } else await subscribeWebPush()
   } catch (error) {
     if (isNative) console.warn("[push] init failed", (error as Error).message)
   }
