@@ -1,7 +1,7 @@
 import type { MeReply } from "@contract/auth.ts"
 import { latest } from "../base/async.ts"
 import { api } from "../net/api.ts"
-import { isSignedIn } from "../net/session.ts"
+import { getAccessToken, isSignedIn, tokenClaims } from "../net/session.ts"
 import { ApiError } from "../net/transport.ts"
 import { isDeviceLocked, loadIdentity, myIdentityPub, waitDeviceUnlock } from "../vault/key-store.ts"
 import { getLockConfig, saveNoTrace } from "../vault/lock-config.ts"
@@ -34,7 +34,6 @@ async function openVault(identity: Uint8Array) {
   } catch (error) {
     console.warn("[media vault]", error)
   }
-  pruneMedia().catch(() => {})
   tidyPrivateFiles().catch(() => {})
 }
 
@@ -43,12 +42,21 @@ export function runStartUp(steps: StartUpSteps): { asksForChats(): boolean; stop
   const begin = latest()
   let timer: ReturnType<typeof setTimeout> | undefined
   let asking = false
+  let answered = false
+
+  /** Once the media can be read and the server has answered: a clock that runs ahead would make them all old. */
+  function prune() {
+    // The server has taken this token, so by its clock it is no later than that.
+    const tokenEnd = (tokenClaims(getAccessToken()).exp ?? 0) * 1000
+    if (answered && Date.now() < tokenEnd + 86_400_000) pruneMedia().catch(() => {})
+  }
 
   async function openWhenUnlocked(wanted: () => boolean) {
     const identity = (await waitDeviceUnlock()) ? await loadIdentity() : null
     if (!wanted()) return
-    if (identity) await openVault(identity)
-    else steps.end(KEYS_LOCKED_OUT)
+    if (!identity) return steps.end(KEYS_LOCKED_OUT)
+    await openVault(identity)
+    prune()
   }
 
   async function run(attempt: number) {
@@ -73,6 +81,8 @@ export function runStartUp(steps: StartUpSteps): { asksForChats(): boolean; stop
         if (!wanted()) return
       }
       steps.takeMe(me)
+      answered = true
+      prune()
       asking = false
       await steps.loadLists()
       if (wanted()) steps.onReady()
