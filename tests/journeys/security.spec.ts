@@ -14,10 +14,8 @@ async function confirmPassword(page: Page, password: string) {
   await page.keyboard.press("Enter")
 }
 
-/** The device knows nobody any more, and neither does the service. */
+/** The service doesn't know the account any more. */
 async function expectDeleted({ page, login, password }: Person) {
-  await expect(page.getByText("Приватные чаты, звонки и каналы")).toBeVisible()
-  await page.getByRole("button", { name: "Войти", exact: true }).first().click()
   await page.getByLabel("Логин").fill(login)
   await page.getByLabel("Пароль", { exact: true }).fill(password)
   await page.keyboard.press("Enter")
@@ -168,6 +166,9 @@ test("the duress PIN ends the account also where the settings ask for the PIN", 
 
   await toggle(page, "PIN-код на вход").click()
   await page.keyboard.type("9999")
+  // The device looks as if nobody had ever been here.
+  await expect(page.getByText("Приватные чаты, звонки и каналы")).toBeVisible()
+  await button(page, "Войти").first().click()
   await expectDeleted(anna)
 })
 
@@ -178,6 +179,8 @@ test("an account is deleted only with its password", async ({ person }) => {
   await button(page, "Удалить аккаунт").click()
   await confirmPassword(page, "не тот")
   await expect(page.getByText("Неверный пароль")).toBeVisible()
+  const afresh = page.waitForEvent("load")
   await confirmPassword(page, password)
+  await afresh
   await expectDeleted(anna)
 })
