@@ -2,6 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react
 import { flushSync } from "react-dom"
 import { wipeUnlessSignedIn } from "@/account/shared/session-guard.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
+import { silence } from "@/core/base/one-sound.ts"
 import { isDesktop } from "@/core/base/platform.ts"
 import { writeKey } from "@/core/base/storage.ts"
 import { listen, raise } from "@/core/base/window-events.ts"
@@ -153,6 +154,7 @@ export function useLockGate(signedIn: boolean) {
     document.body.classList.toggle("vm-locked", !unlocked)
     document.body.classList.toggle("vm-call-shown", callShown)
     if (unlocked) raise("vm:unlocked")
+    else silence()
     return () => document.body.classList.remove("vm-locked", "vm-call-shown")
   }, [unlocked, callShown])
 

@@ -2,16 +2,19 @@
 
 const isHeard = (media: HTMLMediaElement) => !media.paused && !media.muted && !media.srcObject
 
-function pauseOthers({ target }: Event): void {
-  const started = target as HTMLMediaElement
-  if (!isHeard(started)) return
-  for (const other of document.querySelectorAll<HTMLMediaElement>("audio, video")) {
-    if (other !== started && isHeard(other)) other.pause()
+/** Pauses all that is heard, but for the one that has just begun. */
+export function silence(started?: HTMLMediaElement): void {
+  for (const media of document.querySelectorAll<HTMLMediaElement>("audio, video")) {
+    if (media !== started && isHeard(media)) media.pause()
   }
 }
 
-// These events don't bubble, but they can be caught on their way down.
-document.addEventListener("play", pauseOthers, true)
-document.addEventListener("volumechange", pauseOthers, true)
+function onStart({ target }: Event): void {
+  const started = target as HTMLMediaElement
+  // Behind the app lock nothing speaks, the next voice message neither.
+  if (isHeard(started)) silence(document.body.classList.contains("vm-locked") ? undefined : started)
+}
 
-export {}
+// These events don't bubble, but they can be caught on their way down.
+document.addEventListener("play", onStart, true)
+document.addEventListener("volumechange", onStart, true)
