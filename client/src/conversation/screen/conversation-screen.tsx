@@ -9,6 +9,7 @@ import { useAppStore } from "@/core/session/use-app.ts"
 import { Screen, useToast } from "@/core/ui/kit.ts"
 import { Comments, ReportSheet } from "@/screens.ts"
 import { ComposerPanel } from "../composer/composer-panel.tsx"
+import { TextPickBar } from "../composer/text-pick-bar.tsx"
 import { useConversation } from "../engine/use-conversation.ts"
 import { createOpenScreen } from "../model/create-open-screen.ts"
 import { OpenScreenContext, useChat, useOpenScreen } from "../model/open-screen.ts"
@@ -150,5 +151,11 @@ function Footer() {
   const hasComposer = useHasComposer()
   const isSelecting = useStore(useOpenScreen().tools, ({ selected }) => selected !== null)
   if (isSelecting) return null
-  return hasComposer ? <ComposerPanel /> : <FooterBar />
+  if (hasComposer) return <ComposerPanel />
+  return (
+    <>
+      <TextPickBar />
+      <FooterBar />
+    </>
+  )
 }
