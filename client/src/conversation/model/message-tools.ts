@@ -8,6 +8,7 @@ import type { HistoryWalk } from "../engine/conversation.ts"
 import { captionOf } from "../shared/copy-text.ts"
 import type { MediaBox } from "../shared/media-box.ts"
 import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
+import { isViewOnce } from "../shared/preview-text.ts"
 import type { MessageId, OpenScreen } from "./open-screen.ts"
 
 /** What the menu was opened on. */
@@ -92,6 +93,7 @@ export const failedParts = (message: ChatMessage) => partsOf(message).filter(({ 
 
 function linkOf(message: ChatMessage, pressed: HTMLAnchorElement | null): Pick<MenuTarget, "link" | "onLink"> {
   if (/^https?:/.test(pressed?.href ?? "")) return { link: pressed!.href, onLink: true }
+  if (isViewOnce(message)) return { onLink: false }
   const link = linksIn(captionOf(message))[0] ?? message.meta.buttons?.find(({ url }) => url)?.url
   return { link, onLink: false }
 }

@@ -30,6 +30,7 @@ beforeEach(async () => {
     sealed(11, { t: "text", text: "::stk:vishnya" }),
     sealed(12, { t: "file", name: "Вишня.pdf", mime: "application/pdf", text: "" }),
     sealed(13, { t: "text", text: "Тайная вишня" }, { expires_at: "2026-01-02 10:00:00" }),
+    sealed(16, { t: "image", name: "", mime: "", text: "Вишня на один раз", once: true }),
     row(14, { type: "system", content: "Вишня" }),
     row(15, { content: "не открыть" }),
   ])
@@ -38,7 +39,7 @@ beforeEach(async () => {
 
 const find = async (query: string) => (await searchMessages([friends, news], query))?.map(({ id, text }) => [id, text])
 
-test("messages that this device keeps are found, but for what has deleted itself", async () => {
+test("messages that this device keeps are found, but for what has deleted itself or is seen once", async () => {
   const hits = [
     [20, "Виш не вишня"],
     [12, "Вишня.pdf"],

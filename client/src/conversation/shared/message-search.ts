@@ -7,6 +7,7 @@ import { transact } from "@/core/vault/local-db.ts"
 import { noTrace } from "@/core/vault/lock-config.ts"
 import { isBotOrChannel } from "./chat-rights.ts"
 import { decodeMessage } from "./decode.ts"
+import { isViewOnce } from "./preview-text.ts"
 import { searchableText } from "./searchable-text.ts"
 
 // The service can't read what is sealed: messages are looked for among those that this device keeps of each chat.
@@ -58,7 +59,9 @@ async function buildSearchIndex(chats: readonly Chat[]): Promise<FoundMessage[]>
     const key = isBotOrChannel(chat) ? null : await localChatKey(chat).catch(() => null)
     for (const row of rows) {
       if (row.type === "system") continue
-      const text = withoutMarks(searchableText(decodeMessage(row, key).payload))
+      const message = decodeMessage(row, key)
+      if (isViewOnce(message)) continue
+      const text = withoutMarks(searchableText(message.payload))
       if (text) items.push({ chatId: chat.id, id: row.id, text, at: row.created_at })
     }
   }

@@ -9,7 +9,7 @@ test("the gallery tells kinds apart, newest first, and keeps to itself what is s
   const loaded = [
     message(1, { t: "image", text: "http://old.example" }),
     message(2, { t: "video" }),
-    message(3, { t: "image" }, { once: true }),
+    message(3, { t: "image", text: "http://secret.example" }, { once: true }),
     message(4, { t: "video", once: true }),
     message(5, { t: "file" }),
     message(6, { t: "voice" }),

@@ -16,11 +16,11 @@ export interface FoundMedia {
 /** What a chat's gallery shows, newest first. `open`: the messages of the open chat, which know the latest changes. */
 export function findMedia(loaded: readonly ChatMessage[], open: readonly ChatMessage[]): FoundMedia {
   const byId = new Map([...loaded, ...open].filter(hasServerId).map((message) => [message.id, message]))
-  const all = [...byId.values()].sort((a, b) => b.id - a.id)
+  const all = [...byId.values()].filter((message) => !isViewOnce(message)).sort((a, b) => b.id - a.id)
   const of = (...kinds: MediaKind[]) =>
     all.filter((message): message is KeptMedia => isMediaMessage(message) && kinds.includes(message.payload.t))
   return {
-    media: of("image", "video").filter((message) => !isViewOnce(message)),
+    media: of("image", "video"),
     files: of("file"),
     links: all.flatMap((message) => linksIn(message.payload.text ?? "").map((link) => ({ link, message }))),
     voice: of("voice"),

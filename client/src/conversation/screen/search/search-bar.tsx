@@ -5,6 +5,7 @@ import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { type MessageId, useMessageList, useMessages, useOpenScreen } from "../../model/open-screen.ts"
 import { type ChatMessage, hasServerId } from "../../shared/message.ts"
+import { isViewOnce } from "../../shared/preview-text.ts"
 import { searchableText } from "../../shared/searchable-text.ts"
 import { JumpToDateSheet } from "./jump-to-date-sheet.tsx"
 import css from "./search-bar.module.css"
@@ -32,7 +33,7 @@ function OpenBar({ text }: { text: string }) {
   const query = text.trim().toLowerCase()
   const isLong = query.length >= SHORTEST
   const fits = (message: ChatMessage) =>
-    hasServerId(message) && searchableText(message.payload).toLowerCase().includes(query)
+    hasServerId(message) && !isViewOnce(message) && searchableText(message.payload).toLowerCase().includes(query)
   // biome-ignore lint/correctness/useExhaustiveDependencies: `fits` changes with the query
   const matches = useMemo(() => (isLong ? messages.filter(fits).map(({ id }) => id) : []).reverse(), [messages, query])
   const index = Math.max(0, matches.indexOf(current ?? ""))
