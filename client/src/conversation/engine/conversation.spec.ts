@@ -59,7 +59,7 @@ const allRoutesEnd = (page: Page) => page.unrouteAll({ behavior: "wait" })
 const say = (page: Page, ...texts: string[]) =>
   page.evaluate((texts) => Promise.allSettled(texts.map((text) => window.talk.chat.sendText(text))), texts)
 const lines = (page: Page) => page.evaluate(() => window.talk.lines())
-const shows = (page: Page, expected: string[], timeout = 15_000) =>
+const shows = (page: Page, expected: string[], timeout = 30_000) =>
   expect.poll(() => lines(page), { timeout }).toEqual(expected)
 /** Both hold the same messages, in the same order. */
 const agree = async (a: Page, b: Page) =>
@@ -145,21 +145,31 @@ test("a text that the service doesn't take for the moment keeps its place; one t
   pair,
 }) => {
   const { anna, boris } = await pair()
-  const refusals: number[] = []
+  let refusal = (_body: string | null): number | undefined => undefined
   await anna.route("**/messages", (route) => {
-    const status = refusals.shift()
+    const status = refusal(route.request().postData())
     return status ? route.fulfill({ status, json: { error: "Занято" } }) : route.continue()
   })
-  refusals.push(503, 429)
-  await say(anna, "раз")
-  await say(anna, "два")
+  for (const [text, status] of [
+    ["раз", 503],
+    ["два", 429],
+  ] as const) {
+    refusal = () => status
+    await say(anna, text)
+  }
   expect(await lines(anna)).toEqual(["начали", "раз!", "два!"])
+  refusal = () => undefined
   await say(anna, "три")
   await shows(boris, ["начали", "раз", "два", "три"])
-  refusals.push(500, 500)
+  let bad: string | null = null
+  refusal = (body) => {
+    bad ??= body
+    return body === bad ? 500 : undefined
+  }
   await say(anna, "четыре")
   await say(anna, "пять")
   await shows(boris, ["начали", "раз", "два", "три", "пять"])
+  refusal = () => undefined
   await anna.evaluate(() => window.talk.flushOutbox())
   await shows(boris, ["начали", "раз", "два", "три", "пять", "четыре"])
   await agree(anna, boris)

@@ -38,7 +38,10 @@ function OpenBar({ text }: { text: string }) {
   const matches = useMemo(() => (isLong ? messages.filter(fits).map(({ id }) => id) : []).reverse(), [messages, query])
   const index = Math.max(0, matches.indexOf(current ?? ""))
 
+  /** Shows the newest match when nothing more is typed; whoever has gone on by then stays there. */
+  const pending = useRef<ReturnType<typeof setTimeout>>(undefined)
   const show = (id: MessageId) => {
+    clearTimeout(pending.current)
     setCurrent(id)
     list.jumpTo(id)
   }
@@ -48,12 +51,13 @@ function OpenBar({ text }: { text: string }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each text
   useEffect(() => {
     setCurrent(null)
-    const timer = setTimeout(() => newest.current !== undefined && show(newest.current), PAUSE_MS)
-    return () => clearTimeout(timer)
+    pending.current = setTimeout(() => newest.current !== undefined && show(newest.current), PAUSE_MS)
+    return () => clearTimeout(pending.current)
   }, [text])
 
-  const searchDeeper = () =>
-    tools.startWalk("Ищем в истории", async (walk) => {
+  const searchDeeper = () => {
+    clearTimeout(pending.current)
+    return tools.startWalk("Ищем в истории", async (walk) => {
       let found: ChatMessage | undefined
       await conversation.loadOlderUntil((page) => {
         found = page.findLast(fits)
@@ -64,6 +68,7 @@ function OpenBar({ text }: { text: string }) {
       else setCurrent(found.id)
       return found?.id
     })
+  }
 
   /** 1: to older ones. */
   const step = (by: 1 | -1) => {
