@@ -643,8 +643,9 @@ export function createCallEngine(app: AppStore) {
       if (!talk?.link.isConnected()) return talk?.link.onNetwork()
       // The talk went on, but what was said about it meanwhile may be lost.
       talk.link.renegotiate()
-      const { call_type, myVideo } = view().call ?? {}
-      if (call_type === "audio" && myVideo !== undefined) send("call:video", { on: myVideo })
+      const { call_type, myVideo, screen } = view().call ?? {}
+      const wasTold = myVideo !== undefined || screen !== undefined
+      if (call_type === "audio" && wasTold) send("call:video", { on: Boolean(myVideo || screen) })
     }),
     listen("vm:net-changed", ({ type }) => {
       if (type !== "none") timers.set("changed", 600, () => talk?.link.onNetwork(true))

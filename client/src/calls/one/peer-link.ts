@@ -76,6 +76,9 @@ export function createPeerLink(host: PeerLinkHost) {
   let restartedAt = 0
   let isRestarting = false
   let isClosed = false
+  /** An offer may come twice, and its second answer must not pass for that of the next one. */
+  let lastOffer: { sdp?: string; answer: Description } | null = null
+  let lastAnswer: string | undefined
 
   /** Past its end, or replaced. */
   const isOld = (one: RTCPeerConnection) => isClosed || pc !== one
@@ -278,7 +281,8 @@ export function createPeerLink(host: PeerLinkHost) {
     applyAnswer: (answer: Description) =>
       inTurn(async () => {
         const one = pc
-        if (one?.signalingState !== "have-local-offer") return false
+        if (one?.signalingState !== "have-local-offer" || answer.sdp === lastAnswer) return false
+        lastAnswer = answer.sdp
         diag.countSdp("remote", answer.sdp)
         await one.setRemoteDescription(answer as RTCSessionDescriptionInit)
         await flushPending(one)
@@ -290,9 +294,13 @@ export function createPeerLink(host: PeerLinkHost) {
         const one = pc
         if (!one) return
         const isOffer = description.type === "offer"
-        if (!isOffer && one.signalingState !== "have-local-offer") return
+        if (!isOffer && (one.signalingState !== "have-local-offer" || description.sdp === lastAnswer)) return
         // Both have offered, as older versions do: the caller's counts.
         if (isOffer && one.signalingState !== "stable") return
+        if (isOffer && lastOffer?.sdp === description.sdp) {
+          return host.emit("call:sdp", { description: lastOffer!.answer })
+        }
+        if (!isOffer) lastAnswer = description.sdp
         diag.log(`sdp:${description.type}`)
         diag.countSdp("remote", description.sdp)
         await one.setRemoteDescription(description as RTCSessionDescriptionInit)
@@ -301,7 +309,8 @@ export function createPeerLink(host: PeerLinkHost) {
           await one.setLocalDescription(await one.createAnswer())
           await waitIceGathering(one, 2000)
           if (isOld(one)) return
-          host.emit("call:sdp", { description: one.localDescription! })
+          lastOffer = { sdp: description.sdp, answer: one.localDescription! }
+          host.emit("call:sdp", { description: lastOffer.answer })
         }
         armWatchdog()
       }),

@@ -7,6 +7,7 @@ import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Guard } from "@/core/ui/guard.tsx"
 import { Layer, useToast } from "@/core/ui/kit.ts"
 import { peerName } from "@/core/ui/person.ts"
+import { useLocked } from "../../core/hooks/use-locked.ts"
 import { createGroupEngine, type GroupCallEngine, type StartOptions } from "../group/group-engine.ts"
 import { type CallEngine, createCallEngine } from "../one/call-engine.ts"
 import type { CallMoved } from "../one/call-state.ts"
@@ -17,7 +18,6 @@ import { CallDeniedSheet } from "./call-denied-sheet.tsx"
 import { CallOverlay } from "./call-overlay.tsx"
 import { CallWaitingBanner } from "./call-waiting-banner.tsx"
 import { GroupCallOverlay } from "./group-overlay.tsx"
-import { useLocked } from "./use-locked.ts"
 
 interface Engines {
   one: CallEngine
@@ -112,9 +112,11 @@ export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
   }, [handle, one, group, actions, toast])
 
   useEffect(() => {
-    const overLock = call !== null || (groupCall !== null && (groupCall.adhoc || groupCall.status !== "ringing-in"))
-    handle.setState({ busy: call !== null || groupCall !== null, overLock, group: { rooms, call: groupCall } })
-  }, [handle, call, groupCall, rooms])
+    // On its way from one engine to the other it is still the same call.
+    const isOne = call !== null || moved !== null
+    const overLock = isOne || (groupCall !== null && (groupCall.adhoc || groupCall.status !== "ringing-in"))
+    handle.setState({ busy: isOne || groupCall !== null, overLock, group: { rooms, call: groupCall } })
+  }, [handle, call, moved, groupCall, rooms])
 
   useEffect(() => {
     if (!moved) return

@@ -140,7 +140,10 @@ test("a wrong password deletes nothing, the right one all of this account and no
   await tab.idb.set("media", ["чужой ключ", 1], { bytes: new Uint8Array(1) })
   await expect(tab.deleteAccountWithPassword("чужой")).rejects.toMatchObject({ status: 403 })
   expect([tab.isSignedIn(), await accountExists()]).toEqual([true, true])
+  const [mine, theirs] = [`vm_folders:${person.user.id}`, "vm_folders:1000000"]
+  for (const key of [mine, theirs]) localStorage.setItem(key, "[]")
   await tab.deleteAccountWithPassword(person.password)
   expect([tab.isSignedIn(), await accountExists()]).toEqual([false, false])
+  expect([mine, theirs].map((key) => localStorage.getItem(key))).toEqual([null, "[]"])
   expect([await tab.idb.keys("media"), await tab.idb.get("kv", "dek")]).toEqual([[["чужой ключ", 1]], undefined])
 })

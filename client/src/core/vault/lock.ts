@@ -13,8 +13,18 @@ import {
   pinVaultKey,
 } from "../base/crypto.ts"
 import { isNative } from "../base/platform.ts"
+import { dropKeys } from "../base/storage.ts"
 import { api, apiFetch, authKeyFor, newIdempotencyKey } from "../net/api.ts"
-import { clearSession, deviceLabel, endSession, getAccessToken, getInstallId, getRefreshToken } from "../net/session.ts"
+import {
+  clearSession,
+  deviceLabel,
+  endSession,
+  getAccessToken,
+  getAccountId,
+  getInstallId,
+  getRefreshToken,
+  setTrustToken,
+} from "../net/session.ts"
 import { askBrowserCredential, createBrowserCredential, nativeBiometricPrompt } from "./biometrics.ts"
 import {
   dropPlainDeviceKey,
@@ -221,11 +231,18 @@ export async function selfDestruct({ deleteAccount = true } = {}): Promise<void>
 export async function deleteAccountWithPassword(password: string): Promise<void> {
   // The server also ends the session, and that may be heard here before its answer.
   const mine = myIdentityPub() ?? undefined
+  const id = getAccountId()
   await api("/api/me", { method: "DELETE", body: { auth_key: await authKeyFor(password) } })
   const steps = [
     async () => (await import("./media-vault.ts")).emptyMediaVault(mine),
     deletePrivateFiles,
     async () => endSession() && wipeAccountData(),
+    // What a sign-out keeps for the next time.
+    async () => {
+      if (!id) return
+      dropKeys(new RegExp(`^vm_.+:${id}$`))
+      setTrustToken(id, null)
+    },
   ]
   for (const step of steps) await step().catch((error) => console.warn("[wipe]", error))
 }

@@ -2,6 +2,7 @@ import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
 import { type PointerEvent, useEffect, useRef, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useLocked } from "@/core/hooks/use-locked.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, Icon, IconBtn, Layer, Modal, Spinner } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
@@ -142,7 +143,8 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
   })
 
   const busy = replying || removing || sheet !== null
-  const paused = held || busy || !opened
+  const locked = useLocked()
+  const paused = held || busy || !opened || locked
   const isVideo = opened?.payload.t === "video"
   const current = useRef({ onNext, onBack })
   current.current = { onNext, onBack }
