@@ -1,6 +1,6 @@
 // What core and the shell need of the conversation before any chat is open.
 export { mapMessage } from "../shared/decode.ts"
-export { addToDraft } from "../shared/drafts.ts"
+export { addToDraft, forgetEdit } from "../shared/drafts.ts"
 export { setPendingJump } from "../shared/pending-jump.ts"
 export { previewText } from "../shared/preview-text.ts"
 export { flushOutbox } from "./outbox.ts"

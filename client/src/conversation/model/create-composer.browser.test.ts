@@ -6,7 +6,16 @@ import { resetAccountMemory } from "@/core/base/wipe.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { ApiError } from "@/core/net/api.ts"
 import type { Conversation, SendOptions } from "../engine/conversation.ts"
-import { addToDraft, getDraft, getDraftReply, getUnsent, setDraft, setDraftReply } from "../shared/drafts.ts"
+import {
+  addToDraft,
+  forgetEdit,
+  getDraft,
+  getDraftReply,
+  getUnsent,
+  setDraft,
+  setDraftReply,
+  takeField,
+} from "../shared/drafts.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { createComposer } from "./create-composer.ts"
 
@@ -174,6 +183,40 @@ test("an edit that is left half written is gone on with on the next visit; one g
   expect(state().text).toBe("новый те")
   composer.cancelReplyOrEdit()
   expect([state().edited, state().text, getUnsent(5)]).toEqual([null, "черновик", []])
+})
+
+test("a half-written edit takes the field only while nothing else was written, and goes with its message", () => {
+  const messages = [message(9, "пароль 1234"), message(11, "другое")]
+  const leaveEdit = () => {
+    const { composer, close } = open({ type: "direct" }, { messages })
+    composer.startEdit(messages[0]!)
+    composer.changeComposerText("пароль 123")
+    close()
+  }
+  leaveEdit()
+  const { composer, engine, say, state, close } = open({ type: "direct" }, { loading: true })
+  say("Привет")
+  engine.setState({ loading: false, messages })
+  say("Как дела?")
+  expect([state().edited, state().text]).toEqual([null, ""])
+  composer.startEdit(messages[0]!)
+  expect(state().text).toBe("пароль 123")
+  close()
+
+  leaveEdit()
+  takeField(5, "ссылка", "shared")
+  const shared = open({ type: "direct" }, { messages })
+  expect([shared.state().edited, shared.state().text]).toEqual([null, "ссылка"])
+  shared.say("")
+  shared.close()
+
+  // Its time came while the chat was closed, or it was deleted.
+  const empty = open({ type: "direct" })
+  expect([empty.state().text, getUnsent(5)]).toEqual(["", []])
+  empty.close()
+  leaveEdit()
+  forgetEdit(5, 9)
+  expect(getUnsent(5)).toEqual([])
 })
 
 test("the draft below an edit comes back after the answer that ended the edit", () => {

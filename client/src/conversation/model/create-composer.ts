@@ -19,6 +19,7 @@ import {
   giveBack,
   keepUnsent,
   layDraftAside,
+  layEditsAside,
   onDraftElsewhere,
   onDraftWritten,
   onGivenBack,
@@ -158,8 +159,8 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
 
   /** Messages around it are loaded, and it isn't there. */
   const isGone = (id: number) => {
-    const { messages, loading, loadError, hasMore } = conversation.getState()
-    if (loading || loadError || messages.length === 0 || messages.some((message) => message.id === id)) return false
+    const { messages, loading, loadError, gate, hasMore } = conversation.getState()
+    if (loading || loadError || gate || messages.some((message) => message.id === id)) return false
     return !hasMore || messages.some((message) => hasServerId(message) && message.id < id)
   }
 
@@ -167,7 +168,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   const change = (patch: Partial<ComposerState>) => {
     set(patch)
     const { text, edited, replyTarget } = get()
-    if (edited && key && text.trim()) return putUnsent(chatId, { key, text, edited: Number(edited.id) })
+    if (edited && key && text.trim()) return putUnsent(chatId, { key, text, edited: Number(edited.id), begun: "last" })
     if (key) dropUnsent(chatId, key)
     if (edited) return
     key = null
@@ -203,18 +204,20 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       .messages.some((one) => one.payload.text === text && (edited ? one.id === edited : isNew(one)))
   }
 
-  /** Puts the draft into the field. An edit that didn't arrive covers it, once its message is loaded. */
+  /** Puts the draft into the field. An edit that didn't arrive or was left covers it, once its message is loaded. */
   const fill = () => {
     for (const unsent of getUnsent(chatId)) {
-      const { text, edited: id } = unsent
+      const { text, edited: id, begun } = unsent
       const edited = conversation.getState().messages.find((message) => message.id === id)
       if (hasArrived(unsent)) dropUnsent(chatId, unsent.key)
-      else if (edited) {
+      else if (edited && begun !== "aside") {
         key = unsent.key
         return set({ text, edited, replyTarget: null })
+      } else if (id && isGone(id)) {
+        // The message was deleted meanwhile: a new text that was sent can only become a new one.
+        if (begun) dropUnsent(chatId, unsent.key)
+        else putUnsent(chatId, { key: unsent.key, text })
       }
-      // The message was deleted meanwhile: its new text can only become a new one.
-      else if (id && isGone(id)) putUnsent(chatId, { key: unsent.key, text })
     }
     const draft = currentDraft(chatId)
     key = draft.key ?? newSendId()
@@ -379,6 +382,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     },
 
     startEdit(message) {
+      layEditsAside(chatId)
       const begun = getUnsent(chatId).find(({ edited }) => edited === message.id)
       key = begun?.key ?? newSendId()
       set({ edited: message, replyTarget: null, text: begun?.text ?? message.payload.text ?? "" })

@@ -11,6 +11,8 @@ export interface Unsent {
   text: string
   /** Id of the message that it changes. */
   edited?: number
+  /** Nobody has sent this edit yet. "last": nothing else was written since, and the field goes on with it. */
+  begun?: "last" | "aside"
   /** Id of the message that it answers. */
   reply?: number
   /** Id of the newest message when it was sent. */
@@ -78,6 +80,16 @@ export function dropUnsent(chatId: number, key?: string): void {
   if (key !== undefined) onTheWay.delete(key)
 }
 
+/** Something else is written now: edits that were only begun wait until their messages are edited again. */
+export function layEditsAside(chatId: number): void {
+  for (const unsent of listOf(chatId)) if (unsent.begun === "last") putUnsent(chatId, { ...unsent, begun: "aside" })
+}
+
+/** The message was deleted: what was begun from its words goes too. */
+export function forgetEdit(chatId: number, messageId: number): void {
+  for (const { key, edited, begun } of listOf(chatId)) if (begun && edited === messageId) dropUnsent(chatId, key)
+}
+
 const listeners = new Set<() => void>()
 const tellGivenBack = () => {
   for (const listener of listeners) listener()
@@ -110,7 +122,10 @@ export function currentDraft(chatId: number): Omit<Unsent, "key"> & { key?: stri
 export const getDraft = (chatId: number): string => currentDraft(chatId).text
 
 /** Kept as typed; a blank text removes it. */
-export const setDraft = (chatId: number, text: string) => write(textKey(chatId), text.trim() ? text : null)
+export function setDraft(chatId: number, text: string): void {
+  layEditsAside(chatId)
+  write(textKey(chatId), text.trim() ? text : null)
+}
 
 /** Another text takes the field; this one comes back after it. */
 export function layDraftAside(chatId: number, key: string): void {

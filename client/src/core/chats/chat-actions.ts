@@ -16,6 +16,7 @@ import { idb, transact } from "../vault/local-db.ts"
 import { clearMedia, dropMedia } from "../vault/media-vault.ts"
 import type { AppContextValue, ChatActions } from "./app-store.ts"
 import type { ChatSync } from "./chat-sync.ts"
+import { loadConversation } from "./conversation-loader.ts"
 
 /** What stays on this device of a chat that is gone. Nobody waits for it, and nothing depends on it. */
 export function forgetChat(chatId: number, { keys = true, media = true } = {}): void {
@@ -32,7 +33,8 @@ export function forgetMessage(chatId: number, messageId: number): void {
     const rest = rows.filter(({ id }) => id !== messageId)
     if (rest.length < rows.length) await messages.put(rest, chatId)
   })
-  for (const job of [forgetWords, dropMedia(messageId)]) job.catch(() => {})
+  const forgetEdit = loadConversation().then((conversation) => conversation.forgetEdit(chatId, messageId))
+  for (const job of [forgetWords, dropMedia(messageId), forgetEdit]) job.catch(() => {})
 }
 
 /** The list changes only after the server has agreed; its refusal reaches the caller. */

@@ -12,6 +12,8 @@ export interface LoadedConversation<Opened = unknown> {
   previewText(message: Opened): string
   setPendingJump(chatId: number, messageId: number): void
   addToDraft(chatId: number, text: string): void
+  /** The message is gone: nothing that was written from its words stays. */
+  forgetEdit(chatId: number, messageId: number): void
 }
 
 let loader: (() => Promise<LoadedConversation>) | null = null
