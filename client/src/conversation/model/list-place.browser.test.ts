@@ -151,7 +151,7 @@ test("the way down leads to the newest message, also when rows grow as they are 
 })
 
 test("a jump ends with the message in the middle, and tells when there is none", async () => {
-  const { list, top, rows, toasts, atBottom, row } = await open()
+  const { area, list, top, rows, toasts, atBottom, row } = await open()
   list.jumpTo(1020)
   // Blocks near the new place get their real heights only now.
   row(1060).style.height = "500px"
@@ -167,4 +167,12 @@ test("a jump ends with the message in the middle, and tells when there is none",
   list.showFrom(row(1099))
   await frames(10)
   expect(atBottom.current).toBe(true)
+
+  // The chat was opened behind the app lock.
+  area.style.display = "none"
+  list.jumpTo(1020)
+  await frames(10)
+  expect(atBottom.current).toBe(false)
+  area.style.display = "flex"
+  await expect.poll(() => top(1020)).toBe(180)
 })

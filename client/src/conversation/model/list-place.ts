@@ -77,6 +77,8 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   let frame = 0
   /** On the way to a message. */
   let travelling = false
+  /** Begins the way that the app lock holds up. */
+  let setOut: (() => void) | null = null
 
   /** Within the window. */
   const topOf = (row: Element) => row.getBoundingClientRect().top - box!.getBoundingClientRect().top
@@ -99,6 +101,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   }
 
   const keepPlace = () => {
+    if (box?.clientHeight) setOut?.()
     if (!box || travelling) return
     // Behind the app lock nothing has a size. The place from before counts when the list is shown again.
     if (box.clientHeight === 0) {
@@ -118,7 +121,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   }
 
   const look = () => {
-    if (!box || !content || travelling) return
+    if (!box?.clientHeight || !content || travelling) return
     const distance = -box.scrollTop
     atBottom.current = distance < AT_BOTTOM_PX
     const away = distance > AWAY_PX
@@ -135,11 +138,16 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
    */
   const travel = (way: () => number, smooth: boolean, rest = 8) => {
     cancelAnimationFrame(frame)
+    setOut = null
     if (!box) return
     travelling = rest > 0
     if (!travelling) {
       hold()
       return look()
+    }
+    if (box.clientHeight === 0) {
+      setOut = () => travel(way, smooth, rest)
+      return
     }
     const left = way()
     const from = box.scrollTop
@@ -160,7 +168,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     if (!box || !row) return false
     atBottom.current = false
     const way = wayTo(row, () => Math.max(0, (box!.clientHeight - row.offsetHeight) / 2))
-    travel(way, Math.abs(way()) <= 2 * box.clientHeight)
+    travel(way, Math.abs(way()) < 2 * box.clientHeight)
     clearTimeout(unlight)
     rows.setState({ highlighted: id })
     unlight = setTimeout(() => rows.setState({ highlighted: null }), HIGHLIGHT_MS)
@@ -170,6 +178,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   const followBottom = () => {
     atBottom.current = true
     travelling = false
+    setOut = null
     store.setState({ away: false, fresh: 0 })
     cancelAnimationFrame(frame)
   }
@@ -235,6 +244,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
         clearTimeout(unlight)
         cancelAnimationFrame(frame)
         travelling = false
+        setOut = null
         box = null
         content = null
         held = null
