@@ -91,7 +91,9 @@ function OpenBar({ text }: { text: string }) {
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || event.nativeEvent.isComposing) return
     event.preventDefault()
-    step(1)
+    // Whoever is faster than the pause sees the newest match first.
+    if (current === null && matches[0] !== undefined && !isWalking) show(matches[0])
+    else step(1)
   }
   return (
     <search className={css.area}>
