@@ -506,6 +506,11 @@ test("the sender's device keeps a file whose answer was lost; one that was given
   await expect.poll(() => slices, { timeout: 20_000 }).toBe(1)
   await anna.evaluate(() => window.talk.chat.removeLocal(window.talk.ids().at(-1)!))
   letGo()
+  await anna.evaluate(() => {
+    const sending = window.talk.chat.sendText("передумала").catch(() => {})
+    window.talk.chat.removeLocal(window.talk.ids().at(-1)!)
+    return sending
+  })
   await say(anna, "после")
   await anna.waitForTimeout(500)
   for (const page of [anna, boris]) await shows(page, ["начали", "📎 смета.zip", "после"])

@@ -140,9 +140,12 @@ export async function callOff(name: SendName): Promise<void> {
 }
 
 /** One try. */
-async function deliver(item: OutboxItem, { stop = new AbortController(), report }: SendControl = {}): Promise<Message> {
+async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Message> {
   // Whoever has signed in since must not say what the person before wanted to say.
   if (!isMine(item)) throw new ApiError(NO_CONNECTION)
+  // It may be in line a second time: called off, it must not go out then either.
+  const waiting = stops.get(item.client_id)
+  const { stop = waiting ?? new AbortController(), report } = control
   stops.set(item.client_id, stop)
   let ready = item
   let sent: Message
@@ -157,7 +160,7 @@ async function deliver(item: OutboxItem, { stop = new AbortController(), report 
     if (isOutboxRefusal(error) && code !== "CANCELLED") tellRefused(item, error as Error)
     throw error
   } finally {
-    stops.delete(item.client_id)
+    if (!waiting) stops.delete(item.client_id)
   }
   raise("vm:outbox-sent", { chat_id: item.chat_id, client_id: item.client_id, message: sent })
   await closeItem(ready, sent)

@@ -163,10 +163,11 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       : { ...head, kind: "json", body }
     const stored = outboxPut(item)
     // A text is safe already.
-    if (file) await stored
-    letters.delete(clientId)
-    dropUnsent(chat.id, clientId)
+    if (!file) dropUnsent(chat.id, clientId)
     await stored
+    // Taken back while it was being written.
+    if (!letters.delete(clientId)) throw uploadCancelled()
+    dropUnsent(chat.id, clientId)
     return item
   }
 
