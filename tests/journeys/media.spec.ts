@@ -13,11 +13,13 @@ async function attach(page: Page, from: string, files: string[]) {
   await (await chooser).setFiles(files)
 }
 
-/** Holds the button until the recording's clock reads that. */
-async function record(page: Page, name: string, clock: string) {
+/** Holds the button until the recording's clock has read a second. */
+async function record(page: Page, name: "Голосовое" | "Кружок") {
+  const clock =
+    name === "Кружок" ? page.getByText(/^0:0[1-9] \/ 1:00$/) : page.locator("time", { hasText: /^0:0[1-9]$/ })
   await button(page, name).hover()
   await page.mouse.down()
-  await expect(page.getByText(clock, { exact: true })).toBeVisible()
+  await expect(clock).toBeVisible()
   await page.mouse.up()
 }
 
@@ -39,7 +41,7 @@ test("albums, a document, a voice note, a round video and a photo for one view a
   await context.setOffline(true)
   await button(first, "Отправить").click()
   await attach(first, "Файл", ["README.md"])
-  await record(first, "Голосовое", "0:01")
+  await record(first, "Голосовое")
   await expect(rows(first)).toHaveCount(4)
   await expect(rows(first).last().getByText("отправится само")).toBeVisible()
   await first.close()
@@ -50,7 +52,7 @@ test("albums, a document, a voice note, a round video and a photo for one view a
   await second.getByText("Борис Ли").click()
   await boris.getByText("Анна Соколова").click()
   await button(second, "Голосовое").click()
-  await record(second, "Кружок", "0:01 / 1:00")
+  await record(second, "Кружок")
   const expectAll = async (page: Page) => {
     await expect(rows(page)).toHaveCount(5)
     await expect(list(page).getByTitle("Отправляется")).toHaveCount(0)
