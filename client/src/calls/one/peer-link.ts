@@ -59,6 +59,9 @@ export function prewarmPeer(servers: IceServer[]): RTCPeerConnection | null {
 /** Asked after an await, when it may be another one. */
 const stateOf = (pc: RTCPeerConnection): RTCSignalingState => pc.signalingState
 
+/** New with every description, whatever candidates it names. */
+const versionOf = ({ sdp }: Description) => /^o=.*$/m.exec(sdp ?? "")?.[0]
+
 const report = (what: string) => (error: unknown) => console.warn(`[call] ${what}`, error)
 
 /**
@@ -77,7 +80,7 @@ export function createPeerLink(host: PeerLinkHost) {
   let isRestarting = false
   let isClosed = false
   /** An offer may come twice, and its second answer must not pass for that of the next one. */
-  let lastOffer: { sdp?: string; answer: Description } | null = null
+  let lastOffer: { version?: string; answer: Description } | null = null
   let lastAnswer: string | undefined
 
   /** Past its end, or replaced. */
@@ -281,8 +284,8 @@ export function createPeerLink(host: PeerLinkHost) {
     applyAnswer: (answer: Description) =>
       inTurn(async () => {
         const one = pc
-        if (one?.signalingState !== "have-local-offer" || answer.sdp === lastAnswer) return false
-        lastAnswer = answer.sdp
+        if (one?.signalingState !== "have-local-offer" || versionOf(answer) === lastAnswer) return false
+        lastAnswer = versionOf(answer)
         diag.countSdp("remote", answer.sdp)
         await one.setRemoteDescription(answer as RTCSessionDescriptionInit)
         await flushPending(one)
@@ -294,13 +297,14 @@ export function createPeerLink(host: PeerLinkHost) {
         const one = pc
         if (!one) return
         const isOffer = description.type === "offer"
-        if (!isOffer && (one.signalingState !== "have-local-offer" || description.sdp === lastAnswer)) return
+        const version = versionOf(description)
+        if (!isOffer && (one.signalingState !== "have-local-offer" || version === lastAnswer)) return
         // Both have offered, as older versions do: the caller's counts.
         if (isOffer && one.signalingState !== "stable") return
-        if (isOffer && lastOffer?.sdp === description.sdp) {
+        if (isOffer && lastOffer?.version === version) {
           return host.emit("call:sdp", { description: lastOffer!.answer })
         }
-        if (!isOffer) lastAnswer = description.sdp
+        if (!isOffer) lastAnswer = version
         diag.log(`sdp:${description.type}`)
         diag.countSdp("remote", description.sdp)
         await one.setRemoteDescription(description as RTCSessionDescriptionInit)
@@ -309,7 +313,7 @@ export function createPeerLink(host: PeerLinkHost) {
           await one.setLocalDescription(await one.createAnswer())
           await waitIceGathering(one, 2000)
           if (isOld(one)) return
-          lastOffer = { sdp: description.sdp, answer: one.localDescription! }
+          lastOffer = { version, answer: one.localDescription! }
           host.emit("call:sdp", { description: lastOffer.answer })
         }
         armWatchdog()

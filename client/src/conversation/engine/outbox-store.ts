@@ -144,10 +144,16 @@ export async function outboxChats(): Promise<number[]> {
   return [...new Set([...stored, ...[...memory.values()].map((item) => item.chat_id)])]
 }
 
+/** Edits that nobody has sent yet are drafts. */
+function isOnlyBegun(key: string): boolean {
+  const kept = readJson<{ begun?: unknown }[]>(key)
+  return Array.isArray(kept) && kept.every(({ begun }) => begun)
+}
+
 /** Something would be lost with what the device keeps of the account that is signed in on it: not always this tab's. */
 export async function hasUnsent(): Promise<boolean> {
   // Words to bots and channels, the new texts of old messages, and what a page left that has just gone.
-  if (findKeys(/^vm_draft_(un)?sent_/).length > 0) return true
+  if (findKeys(/^vm_draft_(un)?sent_/).some((key) => !isOnlyBegun(key))) return true
   const lists = await Promise.all((await outboxChats()).map(outboxList))
   const signedIn = getCachedUser()?.id
   return lists.flat().some((item) => item.sender_id === signedIn)

@@ -127,15 +127,28 @@ export async function closeItem(item: OutboxItem, sent: Pick<Message, "id" | "ex
   await outboxRemove(item)
 }
 
-/** What is on its way or in line, by send id. */
-const stops = new Map<string, AbortController>()
+/** What is on its way or in line, perhaps more than once, by send id. */
+const stops = new Map<string, Set<AbortController>>()
+const stopAll = (tries: Iterable<AbortController> = []) => {
+  for (const stop of tries) stop.abort(uploadCancelled())
+}
 onAccountWipe(() => {
-  for (const stop of stops.values()) stop.abort(uploadCancelled())
+  for (const tries of stops.values()) stopAll(tries)
 })
+
+/** Returns the end of it. */
+function canBeStopped(clientId: string, stop: AbortController): () => void {
+  const tries = stops.get(clientId) ?? new Set()
+  stops.set(clientId, tries.add(stop))
+  return () => {
+    tries.delete(stop)
+    if (tries.size === 0 && stops.get(clientId) === tries) stops.delete(clientId)
+  }
+}
 
 /** Takes a message out of the outbox, also while it is being sent: nobody wants it to arrive any more. */
 export async function callOff(name: SendName): Promise<void> {
-  stops.get(name.client_id)?.abort(uploadCancelled())
+  stopAll(stops.get(name.client_id))
   await outboxRemove(name)
 }
 
@@ -143,10 +156,8 @@ export async function callOff(name: SendName): Promise<void> {
 async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Message> {
   // Whoever has signed in since must not say what the person before wanted to say.
   if (!isMine(item)) throw new ApiError(NO_CONNECTION)
-  // It may be in line a second time: called off, it must not go out then either.
-  const waiting = stops.get(item.client_id)
-  const { stop = waiting ?? new AbortController(), report } = control
-  stops.set(item.client_id, stop)
+  const { stop = new AbortController(), report } = control
+  const end = canBeStopped(item.client_id, stop)
   let ready = item
   let sent: Message
   try {
@@ -160,7 +171,7 @@ async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Mes
     if (isOutboxRefusal(error) && code !== "CANCELLED") tellRefused(item, error as Error)
     throw error
   } finally {
-    if (!waiting) stops.delete(item.client_id)
+    end()
   }
   raise("vm:outbox-sent", { chat_id: item.chat_id, client_id: item.client_id, message: sent })
   await closeItem(ready, sent)
@@ -225,12 +236,12 @@ async function sendWaiting(chatId: number, kind: OutboxItem["kind"], before = Nu
 export async function sendItem(item: OutboxItem, control: SendControl = {}): Promise<Message> {
   const { stop = new AbortController() } = control
   // Taken back while it is in line, it doesn't go out either.
-  stops.set(item.client_id, stop)
+  const end = canBeStopped(item.client_id, stop)
   const send = async () => {
     await sendWaiting(item.chat_id, item.kind, item.at)
     return deliver(item, { ...control, stop })
   }
-  return inLine(item.chat_id, item.kind, send).finally(() => stops.delete(item.client_id))
+  return inLine(item.chat_id, item.kind, send).finally(end)
 }
 
 const running = new Set<OutboxItem["kind"]>()

@@ -166,7 +166,10 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     if (!file) dropUnsent(chat.id, clientId)
     await stored
     // Taken back while it was being written.
-    if (!letters.delete(clientId)) throw uploadCancelled()
+    if (!letters.delete(clientId)) {
+      await callOff(item)
+      throw uploadCancelled()
+    }
     dropUnsent(chat.id, clientId)
     return item
   }

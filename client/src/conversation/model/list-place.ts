@@ -167,6 +167,12 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     const row = findRow(id, conversation.getState().messages)
     if (!box || !row) return false
     atBottom.current = false
+    if (box.clientHeight === 0) {
+      travelling = true
+      // Also its mark is to be seen.
+      setOut = () => showMessage(id)
+      return true
+    }
     const way = wayTo(row, () => Math.max(0, (box!.clientHeight - row.offsetHeight) / 2))
     travel(way, Math.abs(way()) < 2 * box.clientHeight)
     clearTimeout(unlight)
