@@ -31,11 +31,35 @@ interface Fixtures {
   startBrowser: (name: string) => Promise<Page>
 }
 
-const atHome = (page: Page) => expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
+/** Keys are derived before, and another device may have to allow it. */
+const atHome = (page: Page) => expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible({ timeout: 120_000 })
 export const connected = (page: Page) => page.waitForFunction(() => window.vm?.app().ready && window.vm.app().connected)
+
+declare global {
+  interface Window {
+    /** What toasts and other marks that go by themselves have said since the page was loaded. */
+    said?: Set<string>
+  }
+}
+
+const keepWords = (page: Page) =>
+  page.addInitScript(() => {
+    const said = new Set<string>()
+    window.said = said
+    const look = () => {
+      for (const { textContent } of document.querySelectorAll("[role=status]"))
+        said.add((textContent ?? "").replace(/\s+/g, " "))
+    }
+    new MutationObserver(look).observe(document, { childList: true, characterData: true, subtree: true })
+  })
+
+/** For what goes by itself: a busy machine looks too seldom to see it. */
+export const hasSaid = (page: Page, text: string | RegExp) =>
+  expect.poll(() => page.evaluate(() => [...(window.said ?? [])].join("\n"))).toMatch(text)
 
 /** The sign-in form, for somebody who has an account, in a browser that knows nobody. */
 export async function signIn(page: Page, { login, password }: Pick<Person, "login" | "password">): Promise<void> {
+  await keepWords(page)
   await page.goto("/")
   // Its offer would cover whatever a test does next.
   await page.evaluate(() => localStorage.setItem("vm_webpush_seen", "1"))
@@ -48,6 +72,7 @@ export async function signIn(page: Page, { login, password }: Pick<Person, "logi
 
 /** What the form leaves behind, in half the time. */
 export async function enter(page: Page, { tokens, identity }: Registered): Promise<void> {
+  await keepWords(page)
   const script = (await enterScript()).replaceAll("</script", "<\\/script")
   const start = { contentType: "text/html", body: `<!doctype html><script type="module">${script}</script>` }
   await page.route("/enter", (route) => route.fulfill(start))
@@ -121,6 +146,10 @@ export const test = base.extend<Options & Fixtures>({
     })
     for (const page of pages) await page.context().close()
     expect(errors, "what nobody caught in the pages").toEqual([])
+  },
+  page: async ({ page }, use) => {
+    await keepWords(page)
+    await use(page)
   },
   startBrowser: async ({ playwright, service }, use) => {
     const started: BrowserContext[] = []

@@ -37,6 +37,8 @@ test("says so when the client can't start, and starts it afresh without signing 
   expect(sent[0]!.errs.map(({ length }) => length).slice(1)).toEqual(new Array(9).fill(300))
 
   await page.unroute(CLIENT)
+  // The client that starts now would learn that this session is none.
+  await page.route("/api/auth/refresh", () => {})
   await page.getByRole("button", { name: "Очистить и перезагрузить" }).click()
   await page.waitForURL(/\/settings\?r=\d+$/)
   expect(await page.evaluate(() => [localStorage.vm_refresh, localStorage.vm_chats_cache])).toEqual(["x", undefined])

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, loseAnswer, test } from "../harness/page.ts"
+import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 
@@ -26,7 +26,7 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   await page.getByRole("textbox", { name: "Поиск" }).fill("cafe_bot")
   await button(page, /Кофейня/).click()
   await expect(log.getByText("Что вам сварить?")).toBeVisible()
-  await button(page, "Меню").click()
+  await page.getByTitle("Меню бота").click()
   await page.getByRole("menuitem", { name: /menu/ }).click()
   await page.getByRole("group", { name: "Кнопки бота" }).getByRole("button", { name: "Меню" }).click()
   await expect(log.getByText("Капучино, 300 мл")).toBeVisible()
@@ -44,7 +44,7 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   await pay()
   await expect(log.getByText("Спасибо! Уже варим.")).toBeVisible()
   await pay()
-  await expect(page.getByText("Оплачено с баланса")).toBeVisible()
+  await hasSaid(page, "Оплачено с баланса")
   await expect(log.getByText("Спасибо! Уже варим.")).toHaveCount(1)
 
   await page.route("https://bot.test/**", (route) =>
@@ -60,7 +60,7 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
     await button(page, "Да, без сахара").click()
   }
   await expect(page.locator("iframe")).toHaveCount(0)
-  await expect(page.getByText("Получено: без сахара")).toHaveCount(1)
+  await expect(page.getByRole("log").getByText("Получено: без сахара")).toHaveCount(1)
 })
 
 test("the owner of an 18+ channel shows themselves, and it is published", async ({ person }) => {
@@ -75,7 +75,7 @@ test("the owner of an 18+ channel shows themselves, and it is published", async 
   await button(page, "Включить камеру").click()
   const sheet = page.getByRole("dialog", { name: "Камера для проверки" })
   await sheet.getByRole("button", { name: "Включить камеру" }).click()
-  await expect(page.getByText("Модератор смотрит")).toBeVisible()
-  await expect(page.getByText("Проверка завершена — камера выключена")).toBeVisible()
-  await expect(page.getByText("проверен и опубликован")).toBeVisible()
+  await hasSaid(page, "Модератор смотрит")
+  await hasSaid(page, "Проверка завершена — камера выключена")
+  await expect(page.getByRole("log").getByText("проверен и опубликован")).toBeVisible()
 })

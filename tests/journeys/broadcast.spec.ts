@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, test } from "../harness/page.ts"
+import { expect, hasSaid, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
@@ -26,7 +26,7 @@ test("a broadcast goes on for those who come late, lose the network, tip and buy
   await anna.page.getByLabel("Публичная ссылка").fill("night_live")
   await anna.page.getByRole("switch", { name: "Канал 18+" }).click()
   await button(anna.page, "Создать канал").click()
-  await expect(anna.page.getByText("отправлен на проверку 18+")).toBeVisible()
+  await hasSaid(anna.page, "отправлен на проверку 18+")
   await service.tell("clock", { advance_ms: 600_000 })
   const headers = ({ tokens }: typeof anna) => ({ Authorization: `Bearer ${tokens.access_token}` })
   const found = await anna.page.request.get("/api/channels/resolve?username=night_live", { headers: headers(anna) })

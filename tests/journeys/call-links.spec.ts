@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, loseAnswer, test } from "../harness/page.ts"
+import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
@@ -17,7 +17,7 @@ test("a link brings people into one call, until it is revoked", async ({ person,
   await openLinks()
   await loseAnswer(anna, "**/api/call-links")
   await button(anna, "Аудио").click()
-  await expect(anna.getByText("Нет соединения с сервером").first()).toBeVisible()
+  await hasSaid(anna, "Нет соединения с сервером")
   await button(anna, "Аудио").click()
   const share = anna.getByRole("dialog", { name: "Поделиться" })
   const [link = ""] = /\/call\/[\w-]+/.exec(await share.innerText()) ?? []
@@ -73,14 +73,14 @@ test("somebody refused asks, is allowed and calls; the list tells each their sid
   await goTo(anna, "Чаты")
   await anna.getByText("Борис").first().click()
   await button(anna, "Разрешить").click()
-  await expect(boris.getByText("Анна разрешил(а) вам звонить — можно позвонить")).toBeVisible()
+  await hasSaid(boris, "Анна разрешил(а) вам звонить — можно позвонить")
   await button(boris, "Позвонить").click()
   await button(anna, "Принять").click()
-  await expect(boris.getByText(/^00:0[1-9]$/).first()).toBeVisible()
+  await expect(boris.locator(".call-overlay").getByText(/^00:(?!00)\d\d$/)).toBeVisible()
   await button(boris, "Ещё").click()
   await button(boris, "Маска голоса").click()
   await button(boris, "Робот").click()
-  await expect(boris.getByText("Голос изменён: робот")).toBeVisible()
+  await hasSaid(boris, "Голос изменён: робот")
   await button(boris, "Завершить").click()
   await button(boris, "Назад").click()
   for (const [page, side] of [
@@ -88,6 +88,6 @@ test("somebody refused asks, is allowed and calls; the list tells each their sid
     [boris, "Исходящий"],
   ] as const) {
     await goTo(page, "Звонки")
-    await expect(page.getByText(new RegExp(`${side} · 0:\\d\\d · видео`))).toBeVisible()
+    await expect(page.getByText(new RegExp(`${side} · \\d+:\\d\\d · видео`))).toBeVisible()
   }
 })

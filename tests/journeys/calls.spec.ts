@@ -1,6 +1,6 @@
 import type { Page } from "playwright/test"
 import { hearsPeople, seesPeople } from "../harness/calls.ts"
-import { expect, openTab, test } from "../harness/page.ts"
+import { expect, hasSaid, openTab, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const callOn = (page: Page) => page.getByRole("dialog", { name: /^Звонок/ })
@@ -66,7 +66,7 @@ test("with cameras and a screen two go on talking: somebody else calls, the netw
   await expect(boris.getByText("Звонит · вы сейчас разговариваете")).toBeVisible()
   await goOn()
   await button(boris, "Отклонить").click()
-  await expect(vera.getByText("Абонент разговаривает — позвоните позже")).toBeVisible()
+  await hasSaid(vera, "Абонент разговаривает — позвоните позже")
 
   const setNetwork = async (on: boolean) => {
     await service.tell("relay", { paused: !on })

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, loseAnswer, test } from "../harness/page.ts"
+import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 
@@ -24,10 +24,10 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   }
   await loseAnswer(anna, "**/api/channels")
   await create()
-  await expect(anna.getByText("Нет соединения с сервером")).toBeVisible()
+  await hasSaid(anna, "Нет соединения с сервером")
   await anna.keyboard.press("Escape")
   await create()
-  await expect(anna.getByText("отправлен на проверку 18+")).toBeVisible()
+  await hasSaid(anna, "отправлен на проверку 18+")
   await service.tell("clock", { advance_ms: 600_000 })
 
   await anna
@@ -39,7 +39,7 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   await anna.getByLabel("Подписка на 30 дней, USDT VLM").fill("10")
   await anna.getByRole("switch", { name: "Комментарии" }).click()
   await button(anna, "Сохранить").click()
-  await expect(anna.getByText("Сохранено")).toBeVisible()
+  await hasSaid(anna, "Сохранено")
   await anna.keyboard.press("Escape")
 
   await post(anna, "Для всех")

@@ -18,8 +18,10 @@ test("two people see the same safety code, and what they sent each other, also a
   await openInfo(anna, "Борис")
   await expect(sheet(anna).getByText("Не удалось загрузить")).toBeVisible()
   await anna.unroute(pages)
-  await sheet(anna).getByRole("button", { name: "Повторить" }).click()
-  await expect(sheet(anna).getByText("В этом чате пока нет фото, видео и файлов")).toBeVisible()
+  // A connection that comes only now brings the answer by itself.
+  const nothing = sheet(anna).getByText("В этом чате пока нет фото, видео и файлов")
+  await sheet(anna).getByRole("button", { name: "Повторить" }).or(nothing).click()
+  await expect(nothing).toBeVisible()
   await anna.keyboard.press("Escape")
 
   await anna.getByRole("button", { name: "Вложение", exact: true }).click()

@@ -1,6 +1,6 @@
 import type { Page } from "playwright/test"
 import { hearsPeople, seesPeople } from "../harness/calls.ts"
-import { expect, test } from "../harness/page.ts"
+import { expect, hasSaid, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
 // Three browsers that film each other need half the machine.
@@ -70,7 +70,7 @@ test("a call of two takes in a third; everybody sees everybody, also after a los
   await button(vera, "Поменять местами").click()
   await seesPeople(vera, 2)
   await button(vera, "Выйти").click()
-  await expect(boris.getByText("Звонок завершён — все вышли")).toBeVisible()
+  await hasSaid(boris, "Звонок завершён — все вышли")
 })
 
 test("whose room is blurred stays so with another camera, and when the other side brings in a third", async ({
@@ -119,7 +119,7 @@ test("a voice room rings nobody; hands go up, and an administrator keeps order",
   await expect(boris.getByText("✋ Подняли руку: Вера")).toBeVisible()
   await anna.getByRole("button", { name: "Вера" }).click()
   await anna.getByRole("button", { name: "Выключить микрофон" }).click()
-  await expect(vera.getByText("Анна выключил(а) вам микрофон")).toBeVisible()
+  await hasSaid(vera, "Анна выключил(а) вам микрофон")
   await expect(button(vera, "Включить микрофон")).toBeVisible()
 })
 
@@ -178,7 +178,7 @@ test("a group's video call goes through the server: a screen, another tab, a los
     page.evaluate(
       () => [...document.querySelectorAll("video")].filter((video) => getComputedStyle(video).opacity === "1").length,
     )
-  expect(await pictures(anna)).toBe(2)
+  await expect.poll(() => pictures(anna)).toBe(2)
   await hearsPeople(anna, 1)
   await button(vera, "Включить камеру").click()
   await button(vera, "Включить микрофон").click()

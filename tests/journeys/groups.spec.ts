@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, type Person, test } from "../harness/page.ts"
+import { expect, hasSaid, type Person, test } from "../harness/page.ts"
 
 const rowOf = (page: Page, name: string) =>
   page.getByRole("region", { name: "Список чатов" }).getByRole("button").filter({ hasText: name })
@@ -57,7 +57,7 @@ test("a group lets people in by request, gives rights, removes somebody for good
   const right = anna.getByRole("switch", { name: "Ссылка и заявки" })
   await anna.route("**/rights", (route) => route.fulfill({ status: 503, json: { error: "Сервер занят" } }))
   await right.click()
-  await expect(anna.getByText("Сервер занят")).toBeVisible()
+  await hasSaid(anna, "Сервер занят")
   await expect(right).toBeChecked()
   await anna.unroute("**/rights")
   await right.click()
@@ -72,12 +72,12 @@ test("a group lets people in by request, gives rights, removes somebody for good
   await boris.getByRole("dialog").getByRole("button", { name: "Глеб" }).click()
   await boris.getByRole("button", { name: "Удалить из группы" }).click()
   await boris.getByRole("button", { name: "Удалить", exact: true }).click()
-  await expect(boris.getByText("Глеб удалён(а)")).toBeVisible()
+  await hasSaid(boris, "Глеб удалён(а)")
   await expect(sheet(boris, "Группа").getByText("2 участника")).toBeVisible()
   await expect(bubble(gleb, "Выходим в субботу")).toHaveCount(0)
   await gleb.goto(path)
   await gleb.getByRole("button", { name: "Подать заявку" }).click()
-  await expect(gleb.getByText("Вас удалили из этой группы")).toBeVisible()
+  await hasSaid(gleb, "Вас удалили из этой группы")
   await boris.keyboard.press("Escape")
   await say(boris, "Глеб не идёт")
 

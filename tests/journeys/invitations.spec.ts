@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, type Person, test } from "../harness/page.ts"
+import { expect, hasSaid, type Person, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 
 const rowOf = (page: Page, name: string) =>
@@ -53,7 +53,7 @@ test("whoever was removed stays out, link or not; a shared link leaves what was 
   await boris.page.goto(`/join/${code}`)
   await expect(boris.page.getByRole("dialog", { name: "Группа" }).getByText("1 участник")).toBeVisible()
   await boris.page.getByRole("button", { name: "Подать заявку" }).click()
-  await expect(boris.page.getByText("Вас удалили из этой группы")).toBeVisible()
+  await hasSaid(boris.page, "Вас удалили из этой группы")
 })
 
 test("whoever comes after the group's key has changed sees the photos from before", async ({ person, service }) => {

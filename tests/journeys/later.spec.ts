@@ -1,5 +1,5 @@
 import type { Page, Route } from "playwright/test"
-import { expect, loseAnswer, openTab, test } from "../harness/page.ts"
+import { expect, hasSaid, loseAnswer, openTab, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
 const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
@@ -24,9 +24,9 @@ test("a message goes out at its time, a reminder rings, and old messages go by t
   await sendLater(anna, "С добрым утром!")
   const inAnHour = anna.getByRole("button", { name: /^Через час/ })
   await inAnHour.click()
-  await expect(anna.getByRole("status").filter({ hasText: /соединени|связ/i })).toBeVisible()
+  await hasSaid(anna, "Нет соединения с сервером")
   await inAnHour.click()
-  await expect(anna.getByText(/^Отправится сегодня|^Отправится завтра/)).toBeVisible({ timeout: 40_000 })
+  await hasSaid(anna, /Отправится (сегодня|завтра)/)
   await expect(field(anna)).toHaveValue("")
   await expect(anna.getByText(/^1 отложенное сообщение/)).toBeVisible()
   await sendLater(anna, "Уже не нужно")
@@ -80,13 +80,13 @@ test("a message goes out at its time, a reminder rings, and old messages go by t
   await rows(boris).getByText("С добрым утром!").click({ button: "right" })
   await button(boris, "Напомнить").click()
   await boris.getByRole("button", { name: /^Через 3 часа/ }).click()
-  await expect(boris.getByText(/^Напомню/)).toBeVisible()
+  await hasSaid(boris, "Напомню")
   await service.tell("clock", { advance_ms: 11_000_000 })
-  await expect(boris.getByText("⏰ Напоминание: сообщение в чате «Анна» — открыть")).toBeVisible()
+  await hasSaid(boris, "⏰ Напоминание: сообщение в чате «Анна» — открыть")
 
   await button(anna, "Действия").click()
   await anna.getByRole("button", { name: /^Автоудаление сообщений/ }).click()
   await anna.getByRole("button", { name: "Через сутки" }).click()
-  await expect(anna.getByText("Автоудаление: сутки")).toBeVisible()
+  await hasSaid(anna, "Автоудаление: сутки")
   await expect(anna.getByTitle("Автоудаление: сообщения исчезают через сутки")).toBeVisible()
 })

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, loseAnswer, test } from "../harness/page.ts"
+import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 const row = (page: Page, name: string) =>
@@ -68,9 +68,9 @@ test("a new user finds somebody by name, adds others by @name and makes a group 
   // Made, but the answer is lost: the second press must not make another one.
   await loseAnswer(anna, "**/api/chats/group")
   await button(anna, "Создать группу (2)").click()
-  await expect(anna.getByText("Нет соединения с сервером")).toBeVisible()
+  await hasSaid(anna, "Нет соединения с сервером")
   await button(anna, "Создать группу (2)").click()
-  await expect(anna.getByText("Группа создана, но фото не загрузилось (Хранилище занято)")).toBeVisible()
+  await hasSaid(anna, "Группа создана, но фото не загрузилось (Хранилище занято)")
   for (const page of [vera, gleb]) await expect(row(page, "Поход")).toHaveCount(1)
   await say(anna, "Беру палатку")
   for (const page of [vera, gleb]) await expect(row(page, "Поход")).toContainText("Беру палатку")
@@ -104,7 +104,7 @@ test("what is done to a chat: refused, repeated, archived, deleted until the nex
   const mute = "**/api/chats/*/mute"
   await anna.route(mute, (route) => route.fulfill({ status: 503, json: { error: "Сервер занят" } }))
   await actOn(anna, "Борис", "8 часов")
-  await expect(anna.getByText("Сервер занят")).toBeVisible()
+  await hasSaid(anna, "Сервер занят")
   await anna.unroute(mute)
   await button(anna, "8 часов").click()
   await expect(anna.getByRole("dialog")).toHaveCount(0)

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, loseAnswer, test } from "../harness/page.ts"
+import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
 
 async function say(page: Page, text: string) {
   await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
@@ -38,6 +38,7 @@ test("somebody else can't see what is hidden or write after a complaint, which i
 
   await goTo("Чаты")
   await anna.getByRole("region", { name: "Список чатов" }).getByText("Борис").click()
+  await expect(anna.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
   await anna.getByRole("button", { name: "Борис" }).last().click()
   await anna.getByRole("dialog", { name: "Контакт" }).getByRole("button", { name: "Пожаловаться" }).click()
   const report = anna.getByRole("dialog", { name: "Пожаловаться: Борис" })
@@ -45,9 +46,9 @@ test("somebody else can't see what is hidden or write after a complaint, which i
   await report.getByRole("switch", { name: "И заблокировать" }).click()
   await loseAnswer(anna, "**/api/reports")
   await report.getByRole("button", { name: "Отправить" }).click()
-  await expect(anna.getByText("Нет соединения с сервером")).toBeVisible()
+  await hasSaid(anna, "Нет соединения с сервером")
   await report.getByRole("button", { name: "Отправить" }).click()
-  await expect(anna.getByText("Жалоба отправлена")).toBeVisible()
+  await hasSaid(anna, "Жалоба отправлена")
   await expect(boris.getByRole("textbox", { name: "Сообщение" })).toHaveCount(0)
   await expect(anna.getByText("Мы рассмотрели вашу жалобу")).toBeVisible()
 })

@@ -1,6 +1,6 @@
 import type { Browser, Page } from "playwright/test"
 import { openWithCamera } from "../fakes/camera.ts"
-import { expect, signIn, test } from "../harness/page.ts"
+import { expect, hasSaid, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true })
@@ -36,7 +36,7 @@ test("a phone looks at a computer's QR code, and the person's chats open there",
   const phone = await camera.newPage({ baseURL: service.origin, viewport: { width: 390, height: 844 } })
   await signIn(phone, anna)
   await openApproval(phone)
-  await expect(phone.getByText("Вход на компьютере выполнен")).toBeVisible()
+  await hasSaid(phone, "Вход на компьютере выполнен")
 
   await expect(computer.getByRole("heading", { name: "Чаты" })).toBeVisible()
   await expect(computer.getByText("Ключ под ковриком")).toBeVisible()

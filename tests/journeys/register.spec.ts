@@ -1,7 +1,7 @@
 import { ballInHole, stepBall } from "../../client/src/account/entry/ball.ts"
 import type { HumanChallenge } from "../../contract/auth.ts"
 import { installPhoneShell } from "../fakes/phone-shell.ts"
-import { expect, test } from "../harness/page.ts"
+import { expect, hasSaid, test } from "../harness/page.ts"
 
 // Notifications come through it.
 test.use({ serviceWorkers: "allow" })
@@ -46,7 +46,7 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await expect(page.getByText("2 из 5")).toBeVisible()
   await button("Пропустить").click()
   await button("Включить уведомления").click()
-  await expect(page.getByText("Уведомления включены")).toBeVisible()
+  await hasSaid(page, "Уведомления включены")
 
   await settings.click()
   await page.getByRole("button", { name: /^Выйти Только/ }).click()

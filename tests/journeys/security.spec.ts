@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, type Person, signIn, test } from "../harness/page.ts"
+import { expect, hasSaid, type Person, signIn, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name })
 const toggle = (page: Page, name: string | RegExp) => page.getByRole("switch", { name })
@@ -26,7 +26,7 @@ async function setPin({ page }: Person, pin: string) {
   await openSettings(page)
   await toggle(page, "PIN-код на вход").click()
   await page.keyboard.type(pin + pin)
-  await expect(page.getByText("PIN включён")).toBeVisible()
+  await hasSaid(page, "PIN включён")
 }
 
 test("a new device waits until the first one lets it in; the recovery code needs nobody", async ({
@@ -51,7 +51,7 @@ test("a new device waits until the first one lets it in; the recovery code needs
   await expect(shown).toBeVisible()
   await button(page, "Готово").click()
   await toggle(page, "Подтверждать вход на новом устройстве").click()
-  await expect(page.getByText("Теперь новый вход ждёт вашего «Разрешить»")).toBeVisible()
+  await hasSaid(page, "Теперь новый вход ждёт вашего «Разрешить»")
 
   const second = await (await browser.newContext()).newPage()
   const entering = signIn(second, anna)
@@ -121,7 +121,7 @@ test("the settings of one tab know the looks that another one chose, and the PIN
   await expect(second.getByText("Введите текущий PIN")).toBeVisible()
   await toggle(anna.page, "PIN-код на вход").click()
   await anna.page.keyboard.type("1234")
-  await expect(anna.page.getByText("PIN выключен")).toBeVisible()
+  await hasSaid(anna.page, "PIN выключен")
   await expect(second.getByText("Введите текущий PIN")).toBeHidden()
   await expect(pin).not.toBeChecked()
 })
@@ -131,6 +131,8 @@ test("an open chat is read only when the lock before it is opened", async ({ per
   const { page } = anna
   await setPin(anna, "1234")
   await page.getByLabel("Автоблокировка").selectOption("0")
+  // Stored.
+  await expect(page.getByLabel("Автоблокировка")).toHaveValue("0")
   await button(page, "Чаты").click()
   await page.goto(`/@${boris.user.username}`)
   await expect(page.getByText("Введите PIN-код")).toBeVisible()
@@ -160,9 +162,9 @@ test("the duress PIN ends the account also where the settings ask for the PIN", 
   await setPin(anna, "1234")
   await toggle(page, /Тревожный PIN/).click()
   await page.keyboard.type("12341234")
-  await expect(page.getByText("Тревожный PIN должен отличаться от основного")).toBeVisible()
+  await hasSaid(page, "Тревожный PIN должен отличаться от основного")
   await page.keyboard.type("99999999")
-  await expect(page.getByText("Тревожный PIN включён")).toBeVisible()
+  await hasSaid(page, "Тревожный PIN включён")
 
   await toggle(page, "PIN-код на вход").click()
   await page.keyboard.type("9999")

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, test } from "../harness/page.ts"
+import { expect, hasSaid, test } from "../harness/page.ts"
 
 test.use({ screens: "stand-ins" })
 
@@ -271,7 +271,7 @@ test("opens what other rooms ask for", async ({ page }) => {
   await expect(page.getByText("Скрытые: a")).toBeVisible()
   const own = await page.evaluate(() => app.getState().user.username)
   await raise(page, "vm:open-handle", `@${own.toUpperCase()}`)
-  await expect(page.getByText("Это ваш контакт — им можно поделиться в Настройках")).toBeVisible()
+  await hasSaid(page, "Это ваш контакт — им можно поделиться в Настройках")
 })
 
 test("a foreign sign-in can be ended at once, one's own is no news", async ({ page, service }) => {

@@ -1,4 +1,4 @@
-import { expect, test } from "../harness/page.ts"
+import { expect, hasSaid, test } from "../harness/page.ts"
 
 test("stickers go out from the panel; a new pack, with a person cut out of a photo, is added by a friend through its link", async ({
   person,
@@ -33,7 +33,7 @@ test("stickers go out from the panel; a new pack, with a person cut out of a pho
   await cut.getByRole("button", { name: "Добавить" }).click()
   await expect(pack.getByText("3 стикера")).toBeVisible()
   await pack.getByText("Скопировать ссылку на набор").click()
-  await expect(anna.getByText("Ссылка на набор скопирована")).toBeVisible()
+  await hasSaid(anna, "Ссылка на набор скопирована")
   const link = await anna.evaluate(() => navigator.clipboard.readText())
   await pack.getByRole("button", { name: "Закрыть" }).click()
   await anna.getByRole("dialog").getByRole("button", { name: "Закрыть" }).click()

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, test } from "../harness/page.ts"
+import { expect, hasSaid, test } from "../harness/page.ts"
 
 const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
 const row = (page: Page, text: string) =>
@@ -26,7 +26,7 @@ test("a message is translated after one question, and only as long as its text s
   await choose(boris, "See you at eight", "Перевести")
   await boris.route("**/api/translate", (route) => route.fulfill({ status: 502, json: { error: "Переводчик молчит" } }))
   await question.getByRole("button", { name: "Перевести" }).click()
-  await expect(boris.getByText("Переводчик молчит")).toBeVisible()
+  await hasSaid(boris, "Переводчик молчит")
   await expect(english.getByText("Перевожу…")).toBeHidden()
   await boris.unroute("**/api/translate")
 
@@ -35,7 +35,7 @@ test("a message is translated after one question, and only as long as its text s
   await choose(boris, "See you at eight", "Скрыть перевод")
   await expect(english.getByText("Перевод с английского")).toBeHidden()
   await choose(boris, "Ну хорошо", "Перевести")
-  await expect(boris.getByText("Сообщение уже на русском")).toBeVisible()
+  await hasSaid(boris, "Сообщение уже на русском")
 
   await choose(boris, "See you at eight", "Перевести")
   await expect(english.getByText("Перевод с английского")).toBeVisible()

@@ -58,8 +58,9 @@ test("two people write to each other, across reloads, a lost network and a resta
   await expect(list(boris).getByText("Непрочитанные сообщения")).toBeVisible()
   await expect(bubble(anna, "театр").getByTitle("Прочитано")).toBeVisible()
 
-  await field(boris).pressSequentially("Да")
-  await expect(anna.getByText("Борис Ли печатает…")).toBeVisible()
+  // It stands for a moment only.
+  const isTyping = anna.getByText("Борис Ли печатает…").waitFor()
+  await Promise.all([isTyping, field(boris).pressSequentially("Да")])
   await expect(anna.getByText("Борис Ли печатает…")).toBeHidden()
 
   // A draft and what it answers outlive a reload.
