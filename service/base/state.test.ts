@@ -2,12 +2,10 @@ import { type ChildProcess, spawn } from "node:child_process"
 import { appendFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { afterAll, expect, test, vi } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import type { RecoveryCodeReply } from "../../contract/auth.ts"
 import { newPerson } from "../../tests/harness/people.ts"
 import { openState } from "./state.ts"
-
-vi.setConfig({ testTimeout: 30_000 })
 
 const dir = mkdtempSync(join(tmpdir(), "vm-state-"))
 const runs: ChildProcess[] = []
@@ -47,9 +45,10 @@ test("whatever was answered outlives a kill in the middle of the work", async ()
       const response = await fetch(`${origin}/api/privacy`, { method: "PATCH", headers, body }).catch(() => null)
       if (!response?.ok) return from
       answered.push(from)
+      // In the middle of the work, however slow the machine is.
+      if (answered.length === 20) setTimeout(() => run.kill("SIGKILL"))
     }
   }
-  setTimeout(() => run.kill("SIGKILL"), 300)
   const last = await write()
   expect(answered.length).toBeGreaterThan(5)
   appendFileSync(join(dir, "state.jsonl"), '\n[["users",1,{"id":1,"usern')

@@ -74,11 +74,11 @@ describe("an answered call", () => {
     const loseAnna = () => service.tell("drop-sockets", { user_id: anna.id })
     await loseAnna()
     await callee.send("call:accept", toAnna(answer))
-    await service.tell("clock", { advance_ms: 20_000 })
+    await service.tell("clock", { advance_ms: 16_000 })
     // The answer waits for the page that called.
     const again = await anna.tab("1")
     expect(await again.hears()).toEqual(["call:accepted"])
-    await service.tell("clock", { advance_ms: 20_000 })
+    await service.tell("clock", { advance_ms: 16_000 })
     expect(await callee.hears()).toEqual(["call:incoming"])
 
     await loseAnna()

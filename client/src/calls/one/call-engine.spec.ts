@@ -59,8 +59,14 @@ test("a second call waits, a third one is told to try later", async ({ caller })
   await is("active", anna, boris)
   await call(vera, boris)
   await expect.poll(waiting).toBe("Вера")
+  // It says so for three seconds, which a look from here may miss.
+  const refusal = await gleb.page.evaluateHandle(() => ({
+    told: new Promise<void>((done) => {
+      window.calls.engine.subscribe(({ call }) => call?.status === "failed" && done())
+    }),
+  }))
   await call(gleb, boris)
-  await is("failed", gleb)
+  await refusal.evaluate(({ told }) => told)
   await boris.page.evaluate(() => window.calls.engine.answerWaiting())
   await is("active", vera, boris)
   await is("none", anna, gleb)

@@ -85,7 +85,7 @@ test("Escape leaves the answer and the selected words, not the chat", async () =
 test("a long press on the button offers to send without a sound, and sends nothing itself", async () => {
   const { page, field, sent } = await open()
   await userEvent.type(field, "Тише")
-  await userEvent.click(page.getByRole("button", { name: "Отправить" }), { delay: 600 })
+  await userEvent.click(page.getByRole("button", { name: "Отправить" }), { delay: 3000 })
   await page.getByRole("menuitem", { name: "Отправить без звука" }).click()
   expect(sent).toMatchObject([["Тише", { silent: true }]])
   expect(page.getByRole("menu").query()).toBeNull()

@@ -84,9 +84,19 @@ test("a dead mirror is left for the other one, with every subscription and call 
   anna.page.on("websocket", (socket) => socket.on("framesent", ({ payload }) => sent.push(String(payload))))
   const base = await anna.page.evaluate(() => window.vm.base())
   const used = mirrors.find(({ origin }) => origin === base)!
+  // In the page itself: the break may be over before a look from here.
+  const broken = await anna.page.evaluateHandle(() => ({
+    hungUp: new Promise<void>((done) => {
+      const off = window.vm.store.subscribe(({ connected, emit }) => {
+        if (connected) return
+        off()
+        emit("call:hangup", { to_user_id: 1 })
+        done()
+      })
+    }),
+  }))
   await used.down()
-  await anna.page.waitForFunction(() => !window.vm.app().connected)
-  await anna.page.evaluate(() => window.vm.app().emit("call:hangup", { to_user_id: 1 }))
+  await broken.evaluate(({ hungUp }) => hungUp)
   await connected(anna.page)
   await used.up()
   const { id } = await write(boris.page, chatId, "на связи?")
@@ -309,7 +319,7 @@ test("a live location goes on after a restart, until it is stopped", async ({ pa
   expect(await boris.page.evaluate(() => window.vm.lastPlace())).toMatchObject({ lat: 55.5, lon: 37.25, acc: 9 })
 
   const shares = () => anna.page.evaluate((id) => window.vm.isSharingLiveHere(id), id)
-  expect(await shares()).toBe(true)
+  await expect.poll(shares).toBe(true)
   const wasConnected = await anna.page.evaluate((id) => {
     window.dispatchEvent(new CustomEvent("vm:net-kick", { detail: { dead: true } }))
     window.vm.stopLiveLocation(id)

@@ -105,6 +105,8 @@ test("toasts go each in their time, run their action once, and show above a live
     </ToastProvider>,
   )
   const onTap = vi.fn()
+  // It goes when the test says so.
+  vi.useFakeTimers({ toFake: ["setTimeout"] })
   toast("Коротко", "ok", 150)
   toast("Открыть чат", "info", 10_000, onTap)
   await expect.element(page.getByText("Коротко")).toBeVisible()
@@ -113,6 +115,8 @@ test("toasts go each in their time, run their action once, and show above a live
   expect(document.elementFromPoint(left + 20, top + 10)).toBe(tappable.element())
   const plain = page.getByText("Коротко").element().getBoundingClientRect()
   expect(document.elementFromPoint(plain.left + 20, plain.top + 10)).toHaveClass("live-screen")
+  vi.advanceTimersByTime(150)
+  vi.useRealTimers()
   await expect.element(page.getByText("Коротко")).not.toBeInTheDocument()
   await tappable.click()
   expect(onTap).toHaveBeenCalledOnce()

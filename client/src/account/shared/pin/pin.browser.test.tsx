@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from "vitest"
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { cleanup, render } from "vitest-browser-react"
 import { getLockConfig, saveLockConfig, setPin } from "@/core/vault/lock.ts"
@@ -20,6 +20,9 @@ async function showLock(props: Partial<Parameters<typeof LockScreen>[0]> = {}) {
 
 test("makes the user wait longer after each wrong PIN, over restarts", async () => {
   await setPin("1234")
+  // Each second of the clock would be shown for a second only.
+  vi.useFakeTimers({ toFake: ["Date"] })
+  onTestFinished(() => void vi.useRealTimers())
   for (const [n, seconds] of [0, 0, 5, 10, 20, 40, 60, 60].entries()) {
     storeFails(n)
     await showLock()

@@ -10,7 +10,7 @@ const watches = () => shell.callsOf("EarPlayer.watch").map((state) => state?.on)
 const played = () => shell.callsOf("EarPlayer.play")
 
 async function playVoice(): Promise<HTMLAudioElement> {
-  const audio = new Audio(URL.createObjectURL(makeVoice(30)))
+  const audio = new Audio(URL.createObjectURL(makeVoice(120)))
   audio.onplay = () => routeVoiceToEar(audio, true, "audio/wav")
   audio.onpause = () => routeVoiceToEar(audio, false)
   document.body.append(audio)
