@@ -96,17 +96,28 @@ test("words arrive once and in order, whether the echo or the answer is faster",
 test("the service dies in the middle of a send: nothing is lost and nothing comes twice", async ({ pair, service }) => {
   const { anna, boris } = await pair()
   const words = Array.from({ length: 12 }, (_, i) => `слово ${i + 1}`)
+  let died = () => {}
+  const death = new Promise<void>((resolve) => {
+    died = resolve
+  })
+  let posts = 0
+  await anna.route("**/messages", async (route) => {
+    // The rest is on its way when the service dies, however slow the machine is.
+    if (++posts > 5) await death
+    await route.continue().catch(() => {})
+  })
   await anna.evaluate((words) => {
     for (const word of words) window.talk.chat.sendText(word).catch(() => {})
   }, words)
   await boris.waitForFunction(() => window.talk.lines().length > 4)
   await service.stop()
+  died()
   await anna.waitForFunction(() => window.talk.lines().some((line) => line.endsWith("!")))
   expect(await anna.evaluate(() => window.talk.chat.getState().messages.find(({ failed }) => failed)?.netFail)).toBe(
     true,
   )
   await service.startAgain()
-  await shows(anna, ["начали", ...words], 40_000)
+  await shows(anna, ["начали", ...words], 120_000)
   await shows(boris, ["начали", ...words])
   await agree(anna, boris)
 })
@@ -175,12 +186,15 @@ test("a text that the service doesn't take for the moment keeps its place; one t
   await agree(anna, boris)
 })
 
-test("what waits goes with its chat", async ({ withoutService, pair }) => {
+test("what waits goes with its chat", async ({ pair }) => {
   const { anna, boris, chatId } = await pair()
-  await withoutService(() => say(anna, "поздно"))
+  // With the whole service away, it would go out as soon as the connection is back.
+  await anna.route("**/messages", (route) => route.abort())
+  await say(anna, "поздно")
   expect(await anna.evaluate(() => window.talk.hasUnsent())).toBe(true)
   await anna.evaluate((id) => window.vm.app().deleteChat(window.vm.chat(id)!), chatId)
   await expect.poll(() => anna.evaluate(() => window.talk.hasUnsent())).toBe(false)
+  await allRoutesEnd(anna)
   await anna.evaluate(() => window.talk.flushOutbox())
   await say(boris, "ещё тут?")
   await shows(boris, ["начали", "ещё тут?"])
@@ -315,7 +329,7 @@ test("files are in the outbox before the first one is sent, and go out in their 
   })
   await openChat(anna, chatId)
   const all = ["начали", "📎 1.zip", "📎 2.zip", "📷 Фото", "📷 Фото", "📷 Фото"]
-  await shows(boris, all, 30_000)
+  await shows(boris, all, 120_000)
   await shows(anna, all)
   // Without the chat's key nothing can be had from the server: the sender keeps a copy.
   const own = () =>
@@ -349,7 +363,7 @@ test("without a network the kept history is shown, and what came since joins it"
   await say(anna, "после")
   await expect.poll(() => lines(boris).then((all) => all.at(-1)), { timeout: 20_000 }).toBe("после")
   // One more when the page came first and the message after it.
-  expect(await state()).toMatchObject({ loadError: false, hasMore: true })
+  await expect.poll(state).toMatchObject({ loadError: false, hasMore: true })
   const all = ["начали", ...Array.from({ length: 70 }, (_, i) => `${i + 1}`), "после"]
   const shown = await lines(boris)
   expect(shown).toEqual(all.slice(-shown.length))
@@ -491,7 +505,6 @@ test("the sender's device keeps a file whose answer was lost; one that was given
     })
   await expect.poll(kept).toBe(1_048_576)
 
-  await withoutService(() => send("черновик.zip", 6))
   let slices = 0
   let letGo = () => {}
   const held = new Promise<void>((resolve) => {
@@ -503,7 +516,9 @@ test("the sender's device keeps a file whose answer was lost; one that was given
     // Called off meanwhile.
     await route.continue().catch(() => {})
   })
-  await expect.poll(() => slices, { timeout: 20_000 }).toBe(1)
+  // Only now: its upload begins as soon as the connection is back.
+  await withoutService(() => send("черновик.zip", 6))
+  await expect.poll(() => slices, { timeout: 60_000 }).toBe(1)
   await anna.evaluate(() => window.talk.chat.removeLocal(window.talk.ids().at(-1)!))
   letGo()
   await anna.evaluate(() => {

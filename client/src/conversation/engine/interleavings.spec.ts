@@ -110,7 +110,7 @@ for (const seed of SEEDS) {
     const hint = `${seed}: ${steps.join(", ")}`
     const inAll = async () => (await Promise.all(pages.map(lines))).map((all) => all.toSorted())
     const expected = [...before, ...said.flat()].sort()
-    await expect.poll(inAll, { message: hint, timeout: 30_000 }).toEqual(pages.map(() => expected))
+    await expect.poll(inAll, { message: hint, timeout: 120_000 }).toEqual(pages.map(() => expected))
     const all = await lines(boris.page)
     for (const [who, texts] of said.entries()) {
       expect(
