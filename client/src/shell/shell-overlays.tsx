@@ -81,14 +81,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
       )}
       {join && (
         <Asked name="приглашение" onClose={clear({ join: null })}>
-          <JoinByLinkSheet
-            query={join}
-            onClose={clear({ join: null })}
-            onJoined={(chat) => {
-              clear({ join: null })()
-              place.openChat(chat.id)
-            }}
-          />
+          <JoinByLinkSheet query={join} onClose={clear({ join: null })} onJoined={(chat) => place.openChat(chat.id)} />
         </Asked>
       )}
       {qr && (

@@ -17,6 +17,7 @@ type Query = { invite: string } | { username: string } | { id: number }
 
 interface Props {
   query: Query
+  /** The sheet has closed itself. */
   onJoined: (chat: Chat) => void
   onClose: () => void
 }
@@ -39,10 +40,14 @@ export function JoinByLinkSheet({ query, onJoined, onClose }: Props) {
     (signal) => api<ResolvedChatReply>(`/api/channels/resolve?${search}`, { signal }),
     [search],
   )
+  const enter = (chat: Chat) => {
+    onClose()
+    onJoined(chat)
+  }
   return (
     <Sheet open title={data?.chat.type === "group" ? "Группа" : "Канал"} onClose={onClose}>
       {data ? (
-        <Found found={data} invite={"invite" in query ? query.invite : undefined} onJoined={onJoined} />
+        <Found found={data} invite={"invite" in query ? query.invite : undefined} onJoined={enter} />
       ) : error ? (
         <p className="notice">{error.message}</p>
       ) : (

@@ -50,14 +50,7 @@ export function ChannelDiscover({ onOpenChat }: { onOpenChat: (chat: Chat) => vo
         </div>
       )}
       {joining !== null && (
-        <JoinByLinkSheet
-          query={{ id: joining }}
-          onClose={() => setJoining(null)}
-          onJoined={(chat) => {
-            setJoining(null)
-            onOpenChat(chat)
-          }}
-        />
+        <JoinByLinkSheet query={{ id: joining }} onClose={() => setJoining(null)} onJoined={onOpenChat} />
       )}
     </>
   )

@@ -115,16 +115,7 @@ export function FoundElsewhere({ text, hasOwn, activeId, onClear, onOpen }: Prop
           ))}
         </div>
       )}
-      {joining !== null && (
-        <JoinByLinkSheet
-          query={{ id: joining }}
-          onClose={() => setJoining(null)}
-          onJoined={(chat) => {
-            setJoining(null)
-            open(chat)
-          }}
-        />
-      )}
+      {joining !== null && <JoinByLinkSheet query={{ id: joining }} onClose={() => setJoining(null)} onJoined={open} />}
       {inviting && <MyContactSheet onClose={() => setInviting(false)} />}
     </>
   )

@@ -1,6 +1,6 @@
 import type { LivePrivate } from "@contract/broadcasts.ts"
 import type { Chat } from "@contract/chat.ts"
-import { useEffect, useRef, useState } from "react"
+import { useCallback, useEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useElapsedSec } from "@/core/hooks/use-elapsed-sec.ts"
@@ -18,6 +18,7 @@ import { fmtLiveClock, privateEnd, TRANSPARENT_POSTER } from "./live-protocol.ts
 import { LiveRoom, LiveTop } from "./live-room.tsx"
 import { useFeed } from "./use-feed.ts"
 import { useLiveOverlay } from "./use-live-overlay.ts"
+import { usePrivate } from "./use-private.ts"
 
 const TITLE_MAX = 120
 const KINDS = [
@@ -138,29 +139,22 @@ export function LiveHostScreen({ chat, onClose }: Props) {
 function Private({ chatId }: { chatId: number }) {
   const app = useAppStore()
   const toast = useToast()
-  const [talk, setTalk] = useState<LivePrivate | null>(null)
-  /** Counts what the service told of it: a slower answer to an older question must not undo that. */
-  const told = useRef(0)
   const [viewerCamOn, setViewerCamOn] = useState(false)
   const picture = useRef<HTMLVideoElement>(null)
   const player = useLivePlayer(picture)
+  const hide = useCallback(() => {
+    setViewerCamOn(false)
+    player.clear()
+  }, [player])
+  const { talk, showAnswer } = usePrivate(chatId, ({ earned }, reason) => {
+    hide()
+    const sum = earned ? ` · вам ${fmtCoin(earned)}` : ""
+    toast(privateEnd("host", reason) + sum, earned ? "success" : "info")
+  })
 
   useEffect(() => {
     const { on } = app.getState()
-    const hide = () => {
-      setViewerCamOn(false)
-      player.clear()
-    }
     const stops = [
-      on("live:private", ({ action, reason, private: next }) => {
-        if (next.chat_id !== chatId) return
-        told.current++
-        if (action !== "ended") return setTalk(next)
-        setTalk(null)
-        hide()
-        const sum = next.earned ? ` · вам ${fmtCoin(next.earned)}` : ""
-        toast(privateEnd("host", reason) + sum, next.earned ? "success" : "info")
-      }),
       on("live:pcam", ({ chat_id, on }) => {
         if (chat_id !== chatId) return
         if (on) setViewerCamOn(true)
@@ -173,14 +167,12 @@ function Private({ chatId }: { chatId: number }) {
     return () => {
       for (const stop of stops) stop()
     }
-  }, [app, chatId, player, toast])
+  }, [app, chatId, player, hide])
 
   const path = `/api/channel-privates/${talk?.id}`
-  const [answer, answering] = useAction(async (accept: boolean) => {
-    const before = told.current
-    const next = await api<LivePrivate>(`${path}/answer`, { method: "POST", body: { accept } })
-    if (before === told.current) setTalk(next.status === "ended" ? null : next)
-  })
+  const [answer, answering] = useAction((accept: boolean) =>
+    showAnswer(api<LivePrivate>(`${path}/answer`, { method: "POST", body: { accept } })),
+  )
   const [end] = useAction(() => api(`${path}/end`, { method: "POST" }))
   return (
     <>

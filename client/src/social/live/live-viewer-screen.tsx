@@ -15,6 +15,7 @@ import { LivePrivateBar } from "./live-private-bar.tsx"
 import { fmtLiveClock, privateEnd, TRANSPARENT_POSTER } from "./live-protocol.ts"
 import { LiveRoom, LiveTop } from "./live-room.tsx"
 import { useLiveOverlay } from "./use-live-overlay.ts"
+import { usePrivate } from "./use-private.ts"
 import { useViewerCamera } from "./use-viewer-camera.ts"
 
 type Phase = "loading" | "playing" | "ended" | "unsupported" | "error"
@@ -34,9 +35,10 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
   const [refusal, setRefusal] = useState("")
   const [stalled, setStalled] = useState(false)
   const [needTap, setNeedTap] = useState(false)
-  const [talk, setTalk] = useState<LivePrivate | null>(null)
-  /** Counts what the service told of it: a slower answer to an older question must not undo that. */
-  const told = useRef(0)
+  const { talk, showAnswer } = usePrivate(chat.id, ({ paid }, reason) => {
+    const sum = paid ? ` · оплачено ${fmtCoin(paid)}` : ""
+    toast(privateEnd("viewer", reason) + sum, paid > 0 || reason === "viewer_hung_up" ? "success" : "error")
+  })
   const [hostInPrivate, setHostInPrivate] = useState(false)
   const video = useRef<HTMLVideoElement>(null)
   const player = useLivePlayer(video, () => setPhase("unsupported"))
@@ -59,21 +61,12 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
       on("live:private-state", (event) => {
         if (event.chat_id === chat.id) setHostInPrivate(event.on)
       }),
-      on("live:private", ({ action, reason = "", private: next }) => {
-        if (next.chat_id !== chat.id) return
-        told.current++
-        if (action !== "ended") return setTalk(next)
-        setTalk(null)
-        const sum = next.paid ? ` · оплачено ${fmtCoin(next.paid)}` : ""
-        const isGood = next.paid > 0 || reason === "viewer_hung_up"
-        toast(privateEnd("viewer", reason) + sum, isGood ? "success" : "error")
-      }),
     ]
     return () => {
       for (const stop of stops) stop()
       emit("live:leave", { chat_id: chat.id })
     }
-  }, [app, chat.id, player, toast])
+  }, [app, chat.id, player])
 
   // Again with every new connection: the server has forgotten who watched on the old one.
   useEffect(() => {
@@ -88,14 +81,14 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
       setViewers(answer.viewers ?? 0)
       setHostInPrivate(answer.private)
       setPhase((old) => (old === "error" || old === "ended" ? "loading" : old))
-      const own = await api<LivePrivateReply>(`/api/channels/${chat.id}/private`).catch(() => null)
-      if (wanted && own) setTalk(own.private)
+      const own = api<LivePrivateReply>(`/api/channels/${chat.id}/private`)
+      await showAnswer(own.then((reply) => reply.private)).catch(() => {})
     }
     join().catch(() => wanted && setPhase((old) => (old === "loading" ? "error" : old)))
     return () => {
       wanted = false
     }
-  }, [app, chat.id, connected, setViewers])
+  }, [app, chat.id, connected, setViewers, showAnswer])
   useEffect(() => {
     if (!app.getState().connected) setPhase("error")
   }, [app])
@@ -119,10 +112,8 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
       confirmLabel: `Позвать · ${fmtCoin(price)}/мин`,
     })
     if (!sure) return
-    const before = told.current
     const body = { expected_price: price }
-    const next = await api<LivePrivate>(`/api/channels/${chat.id}/private`, { method: "POST", body })
-    if (before === told.current) setTalk(next)
+    await showAnswer(api<LivePrivate>(`/api/channels/${chat.id}/private`, { method: "POST", body }))
   })
   const [end] = useAction(() => api(`/api/channel-privates/${talk?.id}/end`, { method: "POST" }))
 

@@ -1,0 +1,31 @@
+import type { LivePrivate } from "@contract/broadcasts.ts"
+import { useCallback, useEffect, useRef, useState } from "react"
+import { useAppStore } from "@/core/session/use-app.ts"
+
+/** A viewer's time alone with the host, for either of them. `onEnded`: the service has told of its end. */
+export function usePrivate(chatId: number, onEnded: (over: LivePrivate, reason: string) => void) {
+  const app = useAppStore()
+  const [talk, setTalk] = useState<LivePrivate | null>(null)
+  /** What was told or asked last counts: a slower answer to an older question must not undo it. */
+  const latest = useRef(0)
+  const ended = useRef(onEnded)
+  ended.current = onEnded
+
+  useEffect(
+    () =>
+      app.getState().on("live:private", ({ action, reason = "", private: next }) => {
+        if (next.chat_id !== chatId) return
+        latest.current++
+        setTalk(action === "ended" ? null : next)
+        if (action === "ended") ended.current(next, reason)
+      }),
+    [app, chatId],
+  )
+
+  const showAnswer = useCallback(async (request: Promise<LivePrivate | null>) => {
+    const turn = ++latest.current
+    const next = await request
+    if (turn === latest.current) setTalk(next?.status === "ended" ? null : next)
+  }, [])
+  return { talk, showAnswer }
+}
