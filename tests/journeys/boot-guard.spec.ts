@@ -61,6 +61,8 @@ test("does not wait for ever for a script that hangs", async ({ page }) => {
   await watch(page)
   await page.route(CLIENT, () => {})
   await page.goto("/", { waitUntil: "commit" })
+  // Everything before the script that hangs has run.
+  await page.waitForFunction(() => document.readyState === "interactive")
   await expect(page.getByText("Загрузка…")).toBeVisible()
   await page.clock.runFor(8_100)
   await expect(page.getByText("Медленная связь — ещё немного…")).toBeVisible()

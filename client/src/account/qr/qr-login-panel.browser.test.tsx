@@ -38,10 +38,15 @@ test("a key that doesn't open signs nobody in; the next code does, over a broken
   expect(isSignedIn()).toBe(false)
 
   await page.getByRole("button", { name: "Новый QR-код" }).click()
+  const { fetch } = globalThis
+  let lost = 0
+  const broken = vi.spyOn(globalThis, "fetch").mockImplementation(async (url, init) => {
+    if (String(url).endsWith("/poll") && lost++ === 0) throw new TypeError("offline")
+    return fetch(url, init)
+  })
   await approve((pub) => sealFor(anna.identity.priv, base64url.toStd(pub), anna.identity.priv))
-  const offline = vi.spyOn(globalThis, "fetch").mockRejectedValueOnce(new TypeError("offline"))
   await vi.waitFor(() => expect(onAuth).toHaveBeenCalledOnce(), { timeout: 30_000 })
-  expect(offline.mock.calls.length).toBeGreaterThan(1)
-  offline.mockRestore()
+  expect(lost).toBeGreaterThan(1)
+  broken.mockRestore()
   expect([isSignedIn(), myIdentityPub()]).toEqual([true, anna.user.identity_pub])
 })

@@ -32,7 +32,7 @@ const test = base.extend<Fixtures>({
   restartOffline: ({ withoutService }, use) =>
     use(async (page, chatId, look) => {
       // The chat list and the history are kept a moment after they changed.
-      await page.waitForTimeout(1000)
+      await page.waitForTimeout(2500)
       await withoutService(async () => {
         await page.reload()
         await openChat(page, chatId)
@@ -278,6 +278,8 @@ test("a large file goes on after a restart of the browser", async ({ person, ser
       const off = window.talk.chat.subscribe(({ progress }) => {
         if ((progress ?? 0) < 0.7) return
         off()
+        // The rest must not arrive while the browser closes.
+        window.fetch = () => new Promise(() => {})
         resolve()
       })
     })

@@ -229,7 +229,7 @@ test("beside a healthy mirror nothing waits for a silent tab, nor is it done twi
   const made = tab.evaluate(
     (body) => {
       const { signal } = new AbortController()
-      return core.api.api("/api/chats/group", { method: "POST", body, signal, timeout: 2500 })
+      return core.api.api("/api/chats/group", { method: "POST", body, signal, timeout: 6000 })
     },
     groupOf(ann, "A"),
   )
@@ -241,7 +241,7 @@ test("beside a healthy mirror nothing waits for a silent tab, nor is it done twi
   const load = (wait: number) =>
     tab.evaluate(async (wait) => {
       const stop = new AbortController()
-      const answer = core.api.api("/api/chats", { signal: stop.signal, timeout: 2500 })
+      const answer = core.api.api("/api/chats", { signal: stop.signal, timeout: 6000 })
       if (!wait) stop.abort()
       return answer.catch(({ name }) => name)
     }, wait)

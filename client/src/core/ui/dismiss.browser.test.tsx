@@ -22,10 +22,14 @@ function Layer({ name, level = 40, stays = false }: { name: string; level?: numb
   return <button type="button" onClick={() => setOpen(!open)}>{`${name} ${open}`}</button>
 }
 
+const nextStep = () => new Promise((resolve) => window.addEventListener("popstate", resolve, { once: true }))
+
 /** The way back as the browser's button goes it, and time for the page to follow. */
 async function pressBack() {
+  const gone = nextStep()
   history.back()
-  await sleep(150)
+  await gone
+  await settled()
 }
 const settled = () => sleep(100)
 const takeClosed = () => closed.splice(0)
@@ -75,26 +79,34 @@ test("nothing of the hidden app closes while the app is locked, and it closes af
 test("closed by a button, a layer takes its history entry back and leaves the page's own alone", async () => {
   history.pushState({ own: 1 }, "")
   const screen = await render(<Layer name="sheet" />)
-  await settled()
-  expect(history.state).toEqual({ own: 1, vmGuard: true })
+  await expect.poll(() => history.state).toEqual({ own: 1, vmGuard: true })
   await screen.getByRole("button").click()
+  await expect.poll(() => history.state).toEqual({ own: 1 })
   await settled()
-  expect(history.state).toEqual({ own: 1 })
 
   // Opened again before the browser has carried out the way back.
   await screen.getByRole("button").click()
   await settled()
+  const gone = nextStep()
+  const { go } = history
+  const begun = new Promise<void>((resolve) => {
+    vi.spyOn(history, "go").mockImplementationOnce((by) => {
+      go.call(history, by)
+      resolve()
+    })
+  })
   screen
     .getByRole("button")
     .element()
     .dispatchEvent(new MouseEvent("click", { bubbles: true }))
-  await sleep(1)
+  await begun
   screen
     .getByRole("button")
     .element()
     .dispatchEvent(new MouseEvent("click", { bubbles: true }))
+  await gone
   await settled()
-  expect(history.state).toEqual({ own: 1, vmGuard: true })
+  await expect.poll(() => history.state).toEqual({ own: 1, vmGuard: true })
   await pressBack()
   expect(takeClosed()).toEqual(["sheet"])
   expect(history.state).toEqual({ own: 1 })

@@ -153,8 +153,8 @@ test("the viewer is leafed through with keys and fingers, but not while a pictur
 test("one voice message follows the other, and only one is heard", async () => {
   const messages = [401, 402, 403].map((id) => mediaMessage(id, { t: "voice", duration_ms: 9000 }))
   await store(401, makeVoice(0.4))
-  await store(402, makeVoice(20))
-  await store(403, makeVoice(20))
+  await store(402, makeVoice(60))
+  await store(403, makeVoice(60))
   const bubble = (msg: (typeof messages)[0]) => (
     <VoiceBubble key={msg.id} msg={msg} chatKey={null} mine={false} myId={1} dot={false} />
   )
