@@ -79,7 +79,8 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <PopupAdScheduler review={REVIEW_MODE} blocked={toured.current || calling} resting={resting} />
         </Unasked>
       )}
-      {join && (
+      {/* Who came here by an invitation first sees where they are. */}
+      {join && !tourDue && (
         <Asked name="приглашение" onClose={clear({ join: null })}>
           <JoinByLinkSheet query={join} onClose={clear({ join: null })} onJoined={(chat) => place.openChat(chat.id)} />
         </Asked>

@@ -138,6 +138,7 @@ function AddMembers({ chat, onClose }: { chat: Chat; onClose: () => void }) {
       users={data?.filter(({ id, identity_pub }) => identity_pub && !chat.members?.some((member) => member.id === id))}
       onClose={onClose}
       onDone={add}
+      onContactAdded={() => void reload()}
     >
       {!data && <Waiting error={error} onRetry={reload} />}
     </PeoplePicker>

@@ -151,6 +151,7 @@ function GroupPicker({ onClose, onOpen }: PickerProps) {
       users={contacts?.filter(({ id, identity_pub }) => identity_pub && id !== myId)}
       onClose={onClose}
       onDone={create}
+      onContactAdded={() => void reload()}
     >
       {!contacts && <Waiting error={error} onRetry={reload} />}
     </PeoplePicker>

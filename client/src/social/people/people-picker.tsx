@@ -6,6 +6,7 @@ import { Avatar, Empty, Icon, LoadError, Row, SearchField, Sheet, Spinner, Waiti
 import { PhotoPicker } from "../photo-picker.tsx"
 import { useFoundPeople } from "../shared/use-found-people.ts"
 import foot from "../sheet-footer.module.css"
+import { AddContactSheet } from "./add-contact-sheet.tsx"
 import css from "./people-picker.module.css"
 
 interface PeoplePickerProps {
@@ -25,6 +26,8 @@ interface PeoplePickerProps {
   withBots?: boolean
   /** Searches everybody on the server. */
   remote?: boolean
+  /** Somebody was added to the contacts from here. */
+  onContactAdded?: () => void
   /** Stands in the list's place: the people are on their way, or could not be loaded. */
   children?: ReactNode
 }
@@ -42,7 +45,7 @@ export function PeoplePicker(props: PeoplePickerProps) {
 }
 
 function Picker(props: PeoplePickerProps) {
-  const { users = NONE, onDone, single, groupName, withBots = false, remote = false, children } = props
+  const { users = NONE, onDone, single, groupName, withBots = false, remote = false } = props
   const [text, setText] = useState("")
   const [chosen, setChosen] = useState<User[]>([])
   const [name, setName] = useState("")
@@ -107,13 +110,13 @@ function Picker(props: PeoplePickerProps) {
         </div>
       ) : (
         <div className={css.nobody}>
-          {children ||
+          {props.children ||
             (found.error ? (
               <LoadError error={found.error} onRetry={found.reload} />
             ) : found.loading && !found.tooShort ? (
               <Waiting />
             ) : (
-              <Nobody remote={remote} tooShort={found.tooShort} />
+              <Nobody remote={remote} tooShort={found.tooShort} onContactAdded={props.onContactAdded} />
             ))}
         </div>
       )}
@@ -133,18 +136,34 @@ function Picker(props: PeoplePickerProps) {
   )
 }
 
-function Nobody({ remote, tooShort }: { remote: boolean; tooShort: boolean }) {
+interface NobodyProps extends Pick<PeoplePickerProps, "onContactAdded"> {
+  remote: boolean
+  tooShort: boolean
+}
+
+function Nobody({ remote, tooShort, onContactAdded }: NobodyProps) {
+  const [adding, setAdding] = useState(false)
   if (remote && tooShort) {
     return (
       <Empty icon="search" title="Найдите человека" text="Введите @имя. Чат откроется, в контакты он сам не попадёт." />
     )
   }
+  if (remote) return <Empty icon="users" title="Никого не найдено" text="Такого @имени нет" />
   return (
-    <Empty
-      icon="users"
-      title="Никого не найдено"
-      text={remote ? "Такого @имени нет" : "Группа собирается из контактов. Добавьте людей в контакты."}
-    />
+    <Empty icon="users" title="Никого не найдено" text="Группа собирается из контактов. Добавьте людей в контакты.">
+      <button type="button" className="btn ghost" onClick={() => setAdding(true)}>
+        <Icon name="plus" size={18} />
+        Добавить контакт по @имени
+      </button>
+      <AddContactSheet
+        open={adding}
+        onClose={() => setAdding(false)}
+        onAdded={() => {
+          setAdding(false)
+          onContactAdded?.()
+        }}
+      />
+    </Empty>
   )
 }
 

@@ -36,8 +36,10 @@ export function ChatChoices({ chats, placeholder, onPick, subOf, autoFocus, most
             />
           ))}
         </div>
-      ) : (
+      ) : chats.length > 0 ? (
         <Empty icon="search" title="Ничего не найдено" />
+      ) : (
+        <Empty title="Отправить пока некому" text="Здесь появятся другие ваши чаты и группы." />
       )}
     </>
   )
