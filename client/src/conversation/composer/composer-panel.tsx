@@ -64,13 +64,14 @@ export const ComposerPanel = memo(function ComposerPanel() {
   const panel = useRef<HTMLDivElement>(null)
   useRoomForToasts(panel)
   const hasEmoji = emojiOpen && !isBot && !isRecording
-  useDismiss(LEVELS.screen, () => setEmojiOpen(false), hasEmoji)
+  const closeEmoji = () => {
+    setEmojiOpen(false)
+    composer.takeKeyboard()
+  }
+  useDismiss(LEVELS.screen, closeEmoji, hasEmoji)
   useEffect(() => composer.start(), [composer])
   useEffect(() => recorder.start(), [recorder])
-  useEffect(() => {
-    // On a phone the keyboard would come up over what the chat was opened to read.
-    if (matchMedia("(hover: hover)").matches) composer.field.current?.focus({ preventScroll: true })
-  }, [composer])
+  useEffect(() => composer.takeKeyboard(), [composer])
 
   const onSubmit = (event: FormEvent) => {
     event.preventDefault()

@@ -97,6 +97,8 @@ export interface Composer extends StoreApi<ComposerState> {
   /** Tells the person how long to wait, when the group's slow mode holds the message back. */
   checkSlowMode(): boolean
   focusSoon(): void
+  /** Lets a computer's keyboard write on. On a phone the keyboard would come up over what is being read. */
+  takeKeyboard(): void
   /** The message field, while it is drawn. */
   field: { current: HTMLTextAreaElement | null }
   start(): () => void
@@ -340,6 +342,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     takePostAccess,
     checkSlowMode,
     focusSoon,
+    takeKeyboard: () => void (matchMedia("(hover: hover)").matches && focus()),
     link,
     mentionsAt,
 

@@ -1,10 +1,11 @@
 import type { Chat } from "@contract/chat.ts"
-import { type CSSProperties, memo, useDeferredValue, useRef } from "react"
+import { type CSSProperties, memo, useDeferredValue, useMemo, useRef } from "react"
 import { shallow } from "zustand/shallow"
 import { useApp } from "@/core/session/use-app.ts"
 import { Guard } from "@/core/ui/guard.tsx"
 import css from "./chat-list.module.css"
 import { ChatRow, type ChatRowActions } from "./chat-row.tsx"
+import { useSteadyRows } from "./steady-rows.ts"
 
 const BLOCK = 20
 
@@ -30,13 +31,19 @@ function useBlocks(chats: readonly Chat[]): readonly Chat[][] {
 /** Chats, however many: the browser lays out only the blocks near the screen. */
 export function ChatList({ chats, activeId, actions }: Props) {
   // Many rows may have changed at once: drawn in one go, they would hold up what the person does.
-  const blocks = useBlocks(useDeferredValue(chats))
+  const shown = useDeferredValue(chats)
+  const blocks = useBlocks(shown)
+  const list = useRef<HTMLElement>(null)
+  useSteadyRows(
+    list,
+    useMemo(() => shown.map(({ id }) => id), [shown]),
+  )
   const meId = useApp((app) => app.user.id)
   // What the first screen shows is there at once, the rest a moment later.
   const drawn = useDeferredValue(blocks.length, 2)
 
   return (
-    <section aria-label="Список чатов">
+    <section ref={list} aria-label="Список чатов">
       {blocks.map((block, index) => (
         <ul
           // biome-ignore lint/suspicious/noArrayIndexKey: chats move between the blocks, which stay where they are

@@ -195,11 +195,15 @@ function Skeleton() {
 }
 
 function DownButton() {
-  const { list } = useOpenScreen()
+  const { list, composer } = useOpenScreen()
   const { away, fresh } = useStore(list)
   if (!away && fresh === 0) return null
+  const press = () => {
+    list.pressDown()
+    composer.takeKeyboard()
+  }
   return (
-    <button type="button" className={css.down} title="Вниз" aria-label="Вниз" onClick={list.pressDown}>
+    <button type="button" className={css.down} title="Вниз" aria-label="Вниз" onClick={press}>
       <Icon name="arrowDown" size={20} />
       {fresh > 0 && <span className={`badge ${css.fresh}`}>{countText(fresh)}</span>}
     </button>

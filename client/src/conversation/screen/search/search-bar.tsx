@@ -21,7 +21,7 @@ export function SearchBar() {
 }
 
 function OpenBar({ text }: { text: string }) {
-  const { tools, conversation, list, toast } = useOpenScreen()
+  const { tools, conversation, list, toast, composer } = useOpenScreen()
   const messages = useMessageList()
   const hasMore = useMessages((state) => state.hasMore)
   const isWalking = useStore(tools, ({ walk }) => walk !== null)
@@ -29,6 +29,7 @@ function OpenBar({ text }: { text: string }) {
   const [dateOpen, setDateOpen] = useState(false)
   const close = () => tools.setState({ search: null })
   useDismiss(LEVELS.screen, close)
+  useEffect(() => composer.takeKeyboard, [composer])
 
   const query = text.trim().toLowerCase()
   const isLong = query.length >= SHORTEST
