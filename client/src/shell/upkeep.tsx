@@ -8,6 +8,7 @@ import { useDesktopNotifications } from "@/core/notifications/desktop-notificati
 import { useApp } from "@/core/session/use-app.ts"
 import { initFolders, refreshFolders } from "@/social/shared/folders.ts"
 import { setAppTitle } from "./document-title.ts"
+import { useNoDrops } from "./use-no-drops.ts"
 
 export const countUnread = ({ chats }: { chats: Chat[] }) =>
   chats.reduce((sum, chat) => sum + (chat.archived || chat.owner_service ? 0 : (chat.unread ?? 0)), 0)
@@ -24,6 +25,7 @@ export function Upkeep({ chatId }: { chatId: number | null }) {
   const { user, on, chats, connected } = useApp(({ user, on, chats, connected }) => ({ user, on, chats, connected }))
   const userId = user?.id
   const unread = countUnread({ chats })
+  useNoDrops()
 
   useEffect(() => (userId ? initFolders(userId, on) : undefined), [userId, on])
   useEffect(() => {

@@ -249,9 +249,13 @@ function LastButton() {
 function SendButton({ isBlank }: { isBlank: boolean }) {
   const screen = useOpenScreen()
   const [isLater, setLater] = useState(false)
+  const closeLater = () => {
+    setLater(false)
+    screen.composer.takeKeyboard()
+  }
   const pickTime = async (date: Date) => {
     await sendLater(screen, date)
-    setLater(false)
+    closeLater()
   }
   const { isBot } = useChatFlags()
   const editing = useComposer(({ edited }) => edited !== null)
@@ -281,7 +285,7 @@ function SendButton({ isBlank }: { isBlank: boolean }) {
         <Icon name={editing ? "check" : "send"} size={20} />
       </button>
       {menuOpen && hasMenu && <SendMenu onClose={() => setMenuOpen(false)} onLater={() => setLater(true)} />}
-      {isLater && <SendLaterSheet onClose={() => setLater(false)} onPick={pickTime} />}
+      {isLater && <SendLaterSheet onClose={closeLater} onPick={pickTime} />}
     </div>
   )
 }

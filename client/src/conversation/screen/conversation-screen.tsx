@@ -33,7 +33,6 @@ import { SearchBar } from "./search/search-bar.tsx"
 import { ForwardSheet } from "./selection/forward-sheet.tsx"
 import { SelectionBar } from "./selection/selection-bar.tsx"
 import { TopicsBar } from "./topics/topics-bar.tsx"
-import { useNoDrops } from "./use-no-drops.ts"
 
 interface ConversationScreenProps {
   chat: Chat
@@ -55,7 +54,6 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
   const offline = useOffline()
   const isMounted = useMounted()
   const live = useLive(chat)
-  useNoDrops()
 
   const { rooms, call } = groupCall ?? {}
   const room = chat.type === "group" ? rooms?.[chat.id] : undefined

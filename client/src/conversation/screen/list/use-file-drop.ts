@@ -13,8 +13,14 @@ export function useFileDrop() {
     return true
   }
   return {
-    onDragOver: accept,
-    onDrop: (event: DragEvent) => {
+    onDragOver: (event: DragEvent<HTMLElement>) => {
+      if (accept(event)) event.currentTarget.dataset.drop = ""
+    },
+    onDragLeave: (event: DragEvent<HTMLElement>) => {
+      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) delete event.currentTarget.dataset.drop
+    },
+    onDrop: (event: DragEvent<HTMLElement>) => {
+      delete event.currentTarget.dataset.drop
       if (accept(event)) attachments.addFiles(filesOf(event.dataTransfer))
     },
   }

@@ -43,9 +43,14 @@ function OpenMenu({ target }: { target: MenuTarget }) {
   // Before anything is painted.
   useLayoutEffect(() => {
     const { offsetWidth: width, offsetHeight: height } = box.current!
-    // The on-screen keyboard covers the page without making it smaller.
-    const window = { width: innerWidth, height: visualViewport?.height ?? innerHeight }
-    setPlace(placeMenu(target.box, { width, height }, window))
+    const put = () => {
+      // The on-screen keyboard covers the page without making it smaller.
+      const room = { width: innerWidth, height: visualViewport?.height ?? innerHeight }
+      setPlace(placeMenu(target.box, { width, height }, room))
+    }
+    put()
+    addEventListener("resize", put)
+    return () => removeEventListener("resize", put)
   }, [target])
 
   const run = async ({ run: action }: MenuEntry) => {
