@@ -605,14 +605,14 @@ export function createCallEngine(app: AppStore) {
     if (call.call_type === "audio" && !call.myVideo) send("call:video", { on: call.screen === true })
   })
 
-  async function addPerson({ id: user_id }: User): Promise<CallMoved> {
+  async function addPerson({ id: user_id }: User): Promise<void> {
     const mine = talk
     if (!mine || view().call?.status !== "active") throw new Error("Звонок уже завершён")
     const answer = await request("call:add", { peer_id: mine.peer.id, user_id }, 10_000).catch(
       (): RoomAnswer => ({ error: "Нет связи с сервером — попробуйте ещё раз" }),
     )
     if (!answer.ok) throw new Error(answer.error || "Не удалось добавить")
-    return releaseForMove({ chat_id: answer.chat_id!, call_type: answer.call_type! })
+    store.setState({ moved: releaseForMove({ chat_id: answer.chat_id!, call_type: answer.call_type! }) })
   }
 
   /** The network is another one: the old ways are dead, though nobody has noticed yet. */

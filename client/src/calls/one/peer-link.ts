@@ -302,7 +302,9 @@ export function createPeerLink(host: PeerLinkHost) {
         // Both have offered, as older versions do: the caller's counts.
         if (isOffer && one.signalingState !== "stable") return
         if (isOffer && lastOffer?.version === version) {
-          return host.emit("call:sdp", { description: lastOffer!.answer })
+          host.emit("call:sdp", { description: lastOffer!.answer })
+          // What has changed here since that answer needs another offer.
+          return host.emit("call:sdp", { restart: true, tracks: true })
         }
         if (!isOffer) lastAnswer = version
         diag.log(`sdp:${description.type}`)

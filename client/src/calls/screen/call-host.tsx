@@ -149,9 +149,8 @@ export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
   }
 
   const add = async (user: User) => {
-    const next = one.getState().call ? await one.addPerson(user) : await group.invite(user)
+    await (one.getState().call ? one.addPerson(user) : group.invite(user))
     setAdding(false)
-    if (next) void actions.goOn(next)
     toast(`Вызываем ${peerName(user)}…`)
   }
   const room = groupCall ? rooms[groupCall.chat_id] : undefined

@@ -8,6 +8,7 @@ import { uploadCancelled, withLimit } from "@/core/net/uploads.ts"
 import { localChatKey } from "@/core/vault/chat-keys.ts"
 import { openFile } from "@/core/vault/file-sealer.ts"
 import { storeMedia } from "@/core/vault/media-vault.ts"
+import { forgetExpiredEdits } from "../shared/drafts.ts"
 import { makeReady } from "./make-ready.ts"
 import {
   isMine,
@@ -262,5 +263,6 @@ async function flush(kind: OutboxItem["kind"]): Promise<void> {
 
 /** Sends what waits on this device. */
 export async function flushOutbox(): Promise<void> {
+  forgetExpiredEdits()
   await Promise.all([flush("json"), flush("form")])
 }

@@ -9,6 +9,7 @@ import type { Conversation, SendOptions } from "../engine/conversation.ts"
 import {
   addToDraft,
   forgetEdit,
+  forgetExpiredEdits,
   getDraft,
   getDraftReply,
   getUnsent,
@@ -187,9 +188,9 @@ test("an edit that is left half written is gone on with on the next visit; one g
 
 test("a half-written edit takes the field only while nothing else was written, and goes with its message", () => {
   const messages = [message(9, "пароль 1234"), message(11, "другое")]
-  const leaveEdit = () => {
+  const leaveEdit = (expires_at?: string) => {
     const { composer, close } = open({ type: "direct" }, { messages })
-    composer.startEdit(messages[0]!)
+    composer.startEdit({ ...messages[0]!, expires_at })
     composer.changeComposerText("пароль 123")
     close()
   }
@@ -216,6 +217,11 @@ test("a half-written edit takes the field only while nothing else was written, a
   empty.close()
   leaveEdit()
   forgetEdit(5, 9)
+  expect(getUnsent(5)).toEqual([])
+  leaveEdit(seconds(-60))
+  forgetExpiredEdits()
+  expect(getUnsent(5)).toHaveLength(1)
+  forgetExpiredEdits(Date.now() + 61_000)
   expect(getUnsent(5)).toEqual([])
 })
 

@@ -7,7 +7,7 @@ import { type ApiError, newSendId } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation, ConversationState, SendOptions } from "../engine/conversation.ts"
-import { lastServerId } from "../engine/message-list.ts"
+import { expiryOf, lastServerId } from "../engine/message-list.ts"
 import { isBotOrChannel, isChatAdmin } from "../shared/chat-rights.ts"
 import { STICKER_PREFIX } from "../shared/copy-text.ts"
 import {
@@ -170,7 +170,9 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   const change = (patch: Partial<ComposerState>) => {
     set(patch)
     const { text, edited, replyTarget } = get()
-    if (edited && key && text.trim()) return putUnsent(chatId, { key, text, edited: Number(edited.id), begun: "last" })
+    if (edited && key && text.trim()) {
+      return putUnsent(chatId, { key, text, edited: Number(edited.id), begun: "last", until: expiryOf(edited) })
+    }
     if (key) dropUnsent(chatId, key)
     if (edited) return
     key = null

@@ -170,7 +170,8 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     if (box.clientHeight === 0) {
       travelling = true
       // Also its mark is to be seen.
-      setOut = () => showMessage(id)
+      // It may be gone by then.
+      setOut = () => void (showMessage(id) || letGo())
       return true
     }
     const way = wayTo(row, () => Math.max(0, (box!.clientHeight - row.offsetHeight) / 2))

@@ -1,4 +1,4 @@
-import { readKey, writeKey } from "@/core/base/storage.ts"
+import { findKeys, readKey, writeKey } from "@/core/base/storage.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
 import { copyDraft, restoreDrafts } from "./draft-copies.ts"
@@ -13,6 +13,8 @@ export interface Unsent {
   edited?: number
   /** Nobody has sent this edit yet. "last": nothing else was written since, and the field goes on with it. */
   begun?: "last" | "aside"
+  /** When the message of such an edit deletes itself; milliseconds since 1970. */
+  until?: number
   /** Id of the message that it answers. */
   reply?: number
   /** Id of the newest message when it was sent. */
@@ -24,7 +26,7 @@ export interface Unsent {
 const textKey = (chatId: number) => `vm_draft_${chatId}`
 const replyKey = (chatId: number) => `vm_draft_reply_${chatId}`
 const accessKey = (chatId: number) => `vm_draft_access_${chatId}`
-const unsentKey = (chatId: number) => `vm_draft_unsent_${chatId}`
+const unsentKey = (chatId: number | "") => `vm_draft_unsent_${chatId}`
 
 /** What a full disk didn't take, by key. */
 const unsaved = new Map<string, string>()
@@ -88,6 +90,14 @@ export function layEditsAside(chatId: number): void {
 /** The message was deleted: what was begun from its words goes too. */
 export function forgetEdit(chatId: number, messageId: number): void {
   for (const { key, edited, begun } of listOf(chatId)) if (begun && edited === messageId) dropUnsent(chatId, key)
+}
+
+/** Messages whose chats nobody has opened since have deleted themselves: what was begun from their words goes too. */
+export function forgetExpiredEdits(now = Date.now()): void {
+  for (const name of findKeys(/^vm_draft_unsent_\d+$/)) {
+    const chatId = Number(name.slice(unsentKey("").length))
+    for (const { key, begun, until } of listOf(chatId)) if (begun && until && until <= now) dropUnsent(chatId, key)
+  }
 }
 
 const listeners = new Set<() => void>()
