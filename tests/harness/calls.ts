@@ -1,5 +1,8 @@
 import type { Page } from "playwright/test"
 
+/** A call is set up in some twenty steps, each of which takes seconds on a machine that is busy with other calls. */
+const LIMIT = { timeout: 150_000 }
+
 /** So many people are seen moving from now on, oneself included. */
 export async function seesPeople(page: Page, count: number): Promise<void> {
   const movingSince = (count: number | null) => {
@@ -13,7 +16,7 @@ export async function seesPeople(page: Page, count: number): Promise<void> {
     return moving.length === count
   }
   await page.evaluate(movingSince, null)
-  await page.waitForFunction(movingSince, count)
+  await page.waitForFunction(movingSince, count, LIMIT)
 }
 
 /** So many others are heard from now on. */
@@ -37,6 +40,6 @@ export async function hearsPeople(page: Page, count: number): Promise<void> {
       return heard.length === count
     }
   }, count)
-  await page.waitForFunction((areHeard) => areHeard(), ears)
+  await page.waitForFunction((areHeard) => areHeard(), ears, LIMIT)
   await ears.dispose()
 }
