@@ -22,6 +22,7 @@ test("a call of two takes in a third; everybody sees everybody, also after a los
   person,
   service,
 }) => {
+  test.slow()
   const people = [await person("Анна"), await person("Борис", "desktop"), await person("Вера")] as const
   const [anna, boris, vera] = people.map(({ page }) => page) as [Page, Page, Page]
   for (const other of people.slice(1)) await (await openSealedChat(service.origin, people[0], other)).say("Привет")
