@@ -37,18 +37,19 @@ interface FrameProps {
 
 /** One element for all views: the sound in it must not begin anew. */
 export function Frame({ isPill, pip, level, onRestore, children }: FrameProps) {
-  const [place, setPlace] = useState<{ left: number; top: number } | null>(null)
+  const [place, setPlace] = useState<{ left: string; top: string } | null>(null)
   const drop = useRef(() => {})
   useEffect(() => () => drop.current(), [])
   const onPointerDown = (press: PointerEvent<HTMLElement>) => {
     const box = press.currentTarget.getBoundingClientRect()
-    const clamp = (value: number, room: number) => Math.max(4, Math.min(room - 4, value))
+    // Reckoned by the browser: in a window made smaller it stays inside.
+    const within = (value: number, size: number, room: string) => `clamp(4px, ${value}px, ${room} - ${size + 4}px)`
     drop.current = trackDrag(press, {
       slop: 3,
       onMove: ({ dx, dy }) =>
         setPlace({
-          left: clamp(box.left + dx, innerWidth - box.width),
-          top: clamp(box.top + dy, innerHeight - box.height),
+          left: within(box.left + dx, box.width, "100vw"),
+          top: within(box.top + dy, box.height, "100dvh"),
         }),
     })
   }
@@ -60,7 +61,10 @@ export function Frame({ isPill, pip, level, onRestore, children }: FrameProps) {
     )
   }
   return (
-    <div className={cls("call-mini", css.pill)} style={{ zIndex: level, ...(place && { ...place, right: "auto" }) }}>
+    <div
+      className={cls("call-mini", css.pill)}
+      style={{ zIndex: level, ...(place && { ...place, right: "auto", bottom: "auto" }) }}
+    >
       {children}
       <button
         type="button"
