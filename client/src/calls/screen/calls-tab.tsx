@@ -4,6 +4,7 @@ import { formatListTime } from "@/core/base/dates.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
+import { useApp } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Empty, IconBtn, Row, Screen, Waiting } from "@/core/ui/kit.ts"
 import { shownName } from "@/core/ui/person.ts"
@@ -25,9 +26,13 @@ const fmtCallTime = (at: string): string =>
   )
 
 export function CallsTab() {
+  const lastCall = useApp(({ chats }) =>
+    Math.max(0, ...chats.map(({ last_message }) => (last_message?.meta?.call ? last_message.id : 0))),
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each call that is over leaves a line in its chat
   const { data, error, loading, reload } = useLoad(
     async (signal) => (await api<CallsReply>("/api/calls", { signal })).calls,
-    [],
+    [lastCall],
   )
   useEffect(() => {
     // Asked again before the answer, a slow server would never get to give it.

@@ -4,7 +4,7 @@ import { useState } from "react"
 import { chatFace } from "@/conversation/shared/chat-face.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Avatar, askConfirm, Icon, Row, SearchField, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Empty, Icon, Row, SearchField, Sheet, Spinner } from "@/core/ui/kit.ts"
 import { isListed } from "../list/chat-tabs.ts"
 import { saveFolders } from "../shared/folders.ts"
 import foot from "../sheet-footer.module.css"
@@ -31,6 +31,7 @@ export function FolderEditor({ folder, preset = [], onClose }: Props) {
   const [chosen, setChosen] = useState(folder?.chats ?? preset)
   const [text, setText] = useState("")
   const wanted = text.trim().toLowerCase()
+  const found = chats.filter((chat) => chat.name.toLowerCase().includes(wanted))
 
   const [save, saving] = useAction(async () => {
     const next = { id, name: name.trim(), chats: chosen }
@@ -57,47 +58,51 @@ export function FolderEditor({ folder, preset = [], onClose }: Props) {
 
   return (
     <Sheet open tall title={folder ? "Папка" : "Новая папка"} onClose={() => onClose(false)}>
-      <div className={css.fields}>
-        <input
-          className="input"
-          maxLength={FOLDER_NAME_MAX}
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-          placeholder="Название, например «Работа»"
-          aria-label="Название папки"
-        />
-        <SearchField text={text} onChange={setText} placeholder="Поиск чата" />
-        <p className="hint">Выбрано: {chosen.length}. Папка одинаковая на всех ваших устройствах.</p>
-      </div>
-      <div className="list">
-        {chats
-          .filter((chat) => chat.name.toLowerCase().includes(wanted))
-          .map((chat) => (
-            <Row
-              key={chat.id}
-              left={<Avatar user={chatFace(chat)} size={40} />}
-              title={chat.name}
-              sub={chatKindLabel(chat)}
-              aria-pressed={chosen.includes(chat.id)}
-              right={chosen.includes(chat.id) && <Icon name="check" size={20} className={css.chosen} />}
-              onClick={() => toggle(chat.id)}
-            />
-          ))}
-      </div>
-      <div className={`${foot.footer} ${css.buttons}`}>
-        <button
-          type="button"
-          className="btn primary block"
-          disabled={busy || !name.trim() || chosen.length === 0}
-          onClick={() => void save()}
-        >
-          {saving ? <Spinner size={18} /> : folder ? "Сохранить" : "Создать папку"}
-        </button>
-        {folder && (
-          <button type="button" className="btn danger block" disabled={busy} onClick={() => void remove()}>
-            Удалить папку
-          </button>
+      <div className={css.editor}>
+        <div className={css.fields}>
+          <input
+            className="input"
+            maxLength={FOLDER_NAME_MAX}
+            value={name}
+            onChange={(event) => setName(event.target.value)}
+            placeholder="Название, например «Работа»"
+            aria-label="Название папки"
+          />
+          <SearchField text={text} onChange={setText} placeholder="Поиск чата" />
+          <p className="hint">Выбрано: {chosen.length}. Папка одинаковая на всех ваших устройствах.</p>
+        </div>
+        {found.length > 0 ? (
+          <div className="list">
+            {found.map((chat) => (
+              <Row
+                key={chat.id}
+                left={<Avatar user={chatFace(chat)} size={40} />}
+                title={chat.name}
+                sub={chatKindLabel(chat)}
+                aria-pressed={chosen.includes(chat.id)}
+                right={chosen.includes(chat.id) && <Icon name="check" size={20} className={css.chosen} />}
+                onClick={() => toggle(chat.id)}
+              />
+            ))}
+          </div>
+        ) : (
+          <Empty icon="search" title="Ничего не найдено" />
         )}
+        <div className={`${foot.footer} ${css.buttons}`}>
+          <button
+            type="button"
+            className="btn primary block"
+            disabled={busy || !name.trim() || chosen.length === 0}
+            onClick={() => void save()}
+          >
+            {saving ? <Spinner size={18} /> : folder ? "Сохранить" : "Создать папку"}
+          </button>
+          {folder && (
+            <button type="button" className="btn danger block" disabled={busy} onClick={() => void remove()}>
+              Удалить папку
+            </button>
+          )}
+        </div>
       </div>
     </Sheet>
   )
