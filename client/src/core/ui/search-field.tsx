@@ -18,6 +18,12 @@ export function SearchField({ text, onChange, placeholder, autoFocus }: Props) {
         enterKeyHint="search"
         value={text}
         onChange={(event) => onChange(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== "Escape" || !text || event.nativeEvent.isComposing) return
+          // What lies around it closes with the next press.
+          event.preventDefault()
+          onChange("")
+        }}
         placeholder={placeholder}
         aria-label="Поиск"
         autoCapitalize="none"
