@@ -117,16 +117,12 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
   const onChats = tab === "chats"
   const split = wide && onChats
   const bar = wide || !onChats || !chat
-  useDismiss(
-    LEVELS.screen,
-    () => place.setState({ chatId: null, settingsOpen: false }),
-    onChats && (chat !== undefined || now.settingsOpen),
-  )
   // Back leaves the app only from the chats.
   useDismiss(LEVELS.screen, () => place.openTab("chats"), !onChats)
 
   return (
     <div className={css.frame}>
+      {onChats && (chat || now.settingsOpen) && <WayBack key={`${chat?.id} ${now.settingsOpen}`} place={place} />}
       <main className={`${css.main} ${split ? css.split : ""} ${bar && !wide ? css.aboveBar : ""}`}>
         {/* Kept while a chat covers it or another tab is open: coming back, the person finds the place they left. */}
         <Activity mode={split || (onChats && !chat) ? "visible" : "hidden"}>
@@ -173,6 +169,12 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
       <Upkeep chatId={chat?.id ?? null} />
     </div>
   )
+}
+
+/** A component with a key: the chat opened last closes before what was opened earlier, such as the archive beside it. */
+function WayBack({ place }: { place: Navigation }) {
+  useDismiss(LEVELS.screen, () => place.setState({ chatId: null, settingsOpen: false }))
+  return null
 }
 
 interface ListPaneProps extends Pick<AppShellProps, "onLockConfigChanged"> {
