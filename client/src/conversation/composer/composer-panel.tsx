@@ -183,8 +183,9 @@ function MessageField({ onFocus, hint }: { onFocus: () => void; hint?: string })
       event.preventDefault()
       return void (mark.mark ? composer.mark(mark) : askForLink(mark))
     }
+    const firstMeant = () => (selectionStart < selectionEnd ? [] : composer.mentionsAt(text, selectionEnd))[0]
     if ((event.key === "Enter" || event.key === "Tab") && !event.shiftKey) {
-      const [first] = selectionStart < selectionEnd ? [] : composer.mentionsAt(text, selectionEnd)
+      const first = firstMeant()
       if (first) {
         event.preventDefault()
         return composer.mention(first)
@@ -195,7 +196,7 @@ function MessageField({ onFocus, hint }: { onFocus: () => void; hint?: string })
       attachments.submit()
     }
     const { edited, replyTarget } = composer.getState()
-    if (event.key === "Escape" && (edited || replyTarget)) {
+    if (event.key === "Escape" && (edited || replyTarget) && !firstMeant()) {
       event.preventDefault()
       composer.cancelReplyOrEdit()
     }

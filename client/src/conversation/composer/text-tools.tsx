@@ -45,7 +45,7 @@ export function TextTools() {
   if (start < end && end <= text.length && closed !== range) {
     return <FormatBar onApply={composer.mark} onClose={() => setClosed(range)} />
   }
-  return <MentionList caret={end} />
+  return <MentionList caret={end} onClose={() => setClosed(range)} />
 }
 
 interface FormatProps {
@@ -60,7 +60,7 @@ function FormatBar({ onApply, onClose }: FormatProps) {
     setUrl(null)
     focusSoon()
   }
-  useDismiss(LEVELS.menu, cancel, url !== null)
+  useDismiss(LEVELS.menu, url === null ? onClose : cancel)
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (url?.trim()) onApply(MARKDOWN_MARKS.at(-1)!, url.trim())
@@ -103,12 +103,17 @@ function FormatBar({ onApply, onClose }: FormatProps) {
   )
 }
 
-function MentionList({ caret }: { caret: number }) {
+function MentionList({ caret, onClose }: { caret: number; onClose: () => void }) {
   const { composer } = useOpenScreen()
   const text = useComposer((state) => state.text)
   // The members may have changed.
   useApp((app) => app.chats)
   const list = composer.mentionsAt(text, caret)
+  const close = () => {
+    composer.closeMentions(text, caret)
+    onClose()
+  }
+  useDismiss(LEVELS.menu, close, list.length > 0)
   if (list.length === 0) return null
   return (
     <div className={css.people} role="listbox" aria-label="Упомянуть" tabIndex={-1} onMouseDown={keepFocus}>

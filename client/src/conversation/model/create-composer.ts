@@ -74,6 +74,8 @@ export interface Composer extends StoreApi<ComposerState> {
   mark(mark: MarkdownMark, url?: string): void
   /** Whom the name typed before the caret may mean. */
   mentionsAt(text: string, caret: number): Mentioned[]
+  /** Offers nobody for this "@" any more. */
+  closeMentions(text: string, caret: number): void
   /** Puts the @name in place of what is typed of it. */
   mention(user: Mentioned): void
   /** The card of the typed address. */
@@ -136,6 +138,8 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   let key: string | null = null
   /** The reply that the draft was written to; its message may still be on its way. */
   let draftReply: number | null = null
+  /** The text up to an "@" that shall mean nobody. */
+  let plainAt: string | null = null
   const link = createLinkPreview()
   let typing: ReturnType<typeof setTimeout> | undefined
   let focusing: ReturnType<typeof setTimeout> | undefined
@@ -170,6 +174,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   const change = (patch: Partial<ComposerState>) => {
     set(patch)
     const { text, edited, replyTarget } = get()
+    if (plainAt !== null && !text.startsWith(plainAt)) plainAt = null
     if (edited && key && text.trim()) {
       return putUnsent(chatId, { key, text, edited: Number(edited.id), begun: "last", until: expiryOf(edited) })
     }
@@ -319,7 +324,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   }
   const mentionsAt: Composer["mentionsAt"] = (text, caret) => {
     const typed = chat().type === "group" && !get().edited && mentionQuery(text, caret)
-    if (!typed) return []
+    if (!typed || text.slice(0, typed.from + 1) === plainAt) return []
     const isAll = isChatAdmin(chat()) && ["все", "all"].some((word) => word.startsWith(typed.query))
     return [...(isAll ? [MENTION_ALL_ENTRY] : []), ...mentionSuggestions(otherMembers(), typed.query)]
   }
@@ -347,6 +352,10 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     takeKeyboard: () => void (matchMedia("(hover: hover)").matches && focus()),
     link,
     mentionsAt,
+    closeMentions(text, caret) {
+      const typed = mentionQuery(text, caret)
+      plainAt = typed && text.slice(0, typed.from + 1)
+    },
 
     mark(mark, url) {
       const marked = written()
