@@ -160,7 +160,7 @@ export function FailedBar({ part, msg, actions }: FailedProps) {
   const { failed, netFail } = part
   const text = netFail ? "Нет связи — отправится само, когда она появится" : NOT_SENT
   return (
-    <div className={css.unsent}>
+    <div className={css.unsent} aria-live="polite">
       <span>
         {text}
         {failed !== NOT_SENT && ` · ${failed}`}

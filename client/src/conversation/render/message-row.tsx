@@ -104,6 +104,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   const alone = standsAlone(props)
   if (alone) return alone
   const own = mine && !isChannel
+  const from = own ? "Вы" : isChannel || props.showSender ? undefined : msg.sender.display_name
   const failed = own ? failedPartOf(msg) : undefined
   const row = cls(
     css.row,
@@ -131,6 +132,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     <div
       id={`msg-${msg.id}`}
       className={row}
+      // The list reads out what is new; nobody needs to hear their own words and each of their ticks.
+      aria-live={own ? "off" : undefined}
       onClick={selecting ? () => hasServerId(msg) && actions.onSelect?.(msg) : undefined}
     >
       {selecting && (
@@ -140,6 +143,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: what the gestures do is in the message menu too */}
       <div
         className={bubble}
+        data-from={from}
         tabIndex={-1}
         onPointerDown={(event) => onBubblePress(event, props)}
         onContextMenu={(event) => onBubbleMenu(event, props)}

@@ -18,12 +18,12 @@ afterEach(() => localStorage.clear())
 test("only known looks count, and the media rule is always this device's", () => {
   const meta = document.head.appendChild(Object.assign(document.createElement("meta"), { name: "theme-color" }))
   applyAppearance(loadSettings())
-  expect(looks()).toEqual([undefined, "15px", undefined])
+  expect(looks()).toEqual([undefined, "0.9375rem", undefined])
   applyAppearance({ theme: "light", textSize: "xl", wallpaper: "forest", mediaStorage: "device" })
-  expect([...looks(), meta.content]).toEqual(["light", "19px", "forest", "#ffffff"])
+  expect([...looks(), meta.content]).toEqual(["light", "1.1875rem", "forest", "#ffffff"])
   expect(getComputedStyle(page).getPropertyValue("--bg")).toBe("#f2f5f3")
   applyAppearance({ theme: "neon", textSize: "xxl", wallpaper: "toString", mediaStorage: "device" })
-  expect([...looks(), meta.content]).toEqual([undefined, "15px", undefined, "#070a08"])
+  expect([...looks(), meta.content]).toEqual([undefined, "0.9375rem", undefined, "#070a08"])
 
   for (const [stored, settings] of [
     ['{"theme":"light","mediaStorage":"cloud","own":1}', { theme: "light", mediaStorage: "device", own: 1 }],

@@ -75,7 +75,7 @@ export function applyAppearance(settings: AppSettings): void {
   }
 
   const size = TEXT_SIZES.find((choice) => choice.key === settings.textSize)?.px ?? 15
-  page.style.setProperty("--message-size", `${size}px`)
+  page.style.setProperty("--message-size", `${size / 16}rem`)
   if (has(WALLPAPERS, settings.wallpaper) && settings.wallpaper !== "default")
     page.dataset.wallpaper = settings.wallpaper
   else delete page.dataset.wallpaper

@@ -80,6 +80,19 @@ function useUnreadAnchor(): { anchor: MessageId | null; unread: number } {
   return { anchor: found?.anchor ?? null, unread }
 }
 
+const HISTORY_PAUSE_MS = 1000
+
+/** Whether what comes is news: a page of history would be read out from its first word to its last. */
+function useBringsNews(): boolean {
+  const oldest = useMessages(({ loading, messages }) => (loading ? null : messages[0]?.id))
+  const [settled, setSettled] = useState<typeof oldest>(null)
+  useEffect(() => {
+    const timer = setTimeout(setSettled, HISTORY_PAUSE_MS, oldest)
+    return () => clearTimeout(timer)
+  }, [oldest])
+  return oldest !== null && oldest === settled
+}
+
 export const MessageList = memo(function MessageList() {
   const screen = useOpenScreen()
   const { list, conversation } = screen
@@ -93,6 +106,7 @@ export const MessageList = memo(function MessageList() {
   const { effectiveGate, isChannel, isAdmin } = useChatFlags()
   const topic = useStore(screen.topics, ({ current }) => current)
   const { anchor, unread } = useUnreadAnchor()
+  const bringsNews = useBringsNews()
   const blocks = useBlocks(topic, anchor)
   const shared = useSharedRowProps()
   const box = useRef<HTMLDivElement>(null)
@@ -143,6 +157,7 @@ export const MessageList = memo(function MessageList() {
         className={`messages ${css.box}`}
         role="log"
         aria-label="Сообщения"
+        aria-live={bringsNews ? "polite" : "off"}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it, and finds the messages in it
         tabIndex={0}
         onKeyDown={onListKey}
