@@ -84,7 +84,12 @@ export function ChatHeaderButtons({ calls: { room, start }, isLive, onOpen }: Bu
       {canCall && (
         <>
           <IconBtn name="phone" title={isGroup ? "Групповой звонок" : "Аудиозвонок"} onClick={call("audio")} />
-          <IconBtn name="video" title={isGroup ? "Групповой видеозвонок" : "Видеозвонок"} onClick={call("video")} />
+          <IconBtn
+            name="video"
+            title={isGroup ? "Групповой видеозвонок" : "Видеозвонок"}
+            className={css.video}
+            onClick={call("video")}
+          />
         </>
       )}
       {(isChannel || isGroup) && isAdmin && !banned && !isLive && canGoLive() && (
