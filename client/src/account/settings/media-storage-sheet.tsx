@@ -141,7 +141,7 @@ function BackupCard({ stats, running, progress, onProgress, start }: BackupProps
           {isCopying && (
             <p className={css.progress} role="status">
               <Spinner size={18} /> {running === "backup" ? "Сохраняем" : "Восстанавливаем"}…{" "}
-              {Math.round(progress * 100)}%
+              <span aria-live="off">{Math.round(progress * 100)}%</span>
             </p>
           )}
           <div className={css.buttons} hidden={isCopying}>

@@ -15,7 +15,9 @@ export function useCallWindow(call: Running) {
   const toast = useToast()
   const [minimised, setMinimised] = useState(false)
   const [level] = useState(() => levelAbove(LEVELS.call))
-  const clock = fmtCallClock(useElapsedSec(call?.since))
+  const time = fmtCallClock(useElapsedSec(call?.since))
+  // The line around it is read out when it changes: not with each second.
+  const clock = <time aria-live="off">{time}</time>
   const isActive = call?.status === "active"
   const maskError = call?.maskError
   useEffect(() => {

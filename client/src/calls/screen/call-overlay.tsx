@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
+import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { hasCallSession } from "@/core/native/native.ts"
 import { cls } from "@/core/ui/cls.ts"
@@ -35,7 +35,7 @@ interface CallOverlayProps {
   onAdd?: () => void
 }
 
-function statusText(call: CallState, clock: string): string {
+function statusText(call: CallState, clock: ReactNode): ReactNode {
   const { status, peerOnline, failReason, reconnecting, screen, call_type, myVideo, peerVideo } = call
   const video = call_type === "video" || myVideo || peerVideo
   switch (status) {
@@ -49,7 +49,7 @@ function statusText(call: CallState, clock: string): string {
       return failReason || "Не удалось соединиться"
     default:
       if (reconnecting) return "Переподключение…"
-      return screen ? `Вы показываете экран · ${clock}` : clock
+      return screen ? <>Вы показываете экран · {clock}</> : clock
   }
 }
 
@@ -192,7 +192,7 @@ export function CallOverlay(props: CallOverlayProps) {
 }
 
 interface FullProps extends CallOverlayProps {
-  clock: string
+  clock: ReactNode
   hasVideo: boolean
   isActive: boolean
   /** The pictures fill the screen. */

@@ -140,7 +140,10 @@ function SmallView({ gc, call, tiles, title, clock, video, pip }: ViewProps & { 
       {picture ?? <Icon name="users" size={22} />}
       <span className={css.pillText}>
         <b>{seen || !other ? title : nameOf(other)}</b>
-        <span>{seen ? `${people} · ${clock}` : `${people} в звонке · ${clock}`}</span>
+        <span>
+          {people}
+          {!seen && " в звонке"} · {clock}
+        </span>
       </span>
       <PillButtons muted={call.muted} hangUp="Выйти" onToggleMute={gc.toggleMute} onHangup={gc.leave} />
     </>
@@ -298,9 +301,15 @@ function Talk(props: FullProps) {
         <b>{title}</b>
         <span role="status">
           {problem ||
-            (isActive
-              ? `${call.screen ? "Вы показываете экран · " : ""}${people} в звонке · ${clock}${calling}`
-              : "Подключение…")}
+            (isActive ? (
+              <>
+                {call.screen && "Вы показываете экран · "}
+                {people} в звонке · {clock}
+                {calling}
+              </>
+            ) : (
+              "Подключение…"
+            ))}
         </span>
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: any key brings the buttons back */}

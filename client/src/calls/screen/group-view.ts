@@ -1,4 +1,5 @@
 import type { User } from "@contract/user.ts"
+import type { ReactNode } from "react"
 import type { GroupCallEngine } from "../group/group-engine.ts"
 import type { GroupCallState, GroupPeer } from "../group/group-state.ts"
 
@@ -23,7 +24,7 @@ export interface ViewProps extends GroupOverlayProps {
   ringing: User[]
   hands: number[]
   title: string
-  clock: string
+  clock: ReactNode
   video: boolean
   isActive: boolean
 }

@@ -52,7 +52,16 @@ export function VoiceRoom(props: FullProps) {
       <TalkTop onMinimise={isActive && !locked ? onMinimise : undefined} />
       <div className={group.head}>
         <b>{title}</b>
-        <span role="status">{problem || (isActive ? `Голосовой чат · ${people} · ${clock}` : "Подключение…")}</span>
+        <span role="status">
+          {problem ||
+            (isActive ? (
+              <>
+                Голосовой чат · {people} · {clock}
+              </>
+            ) : (
+              "Подключение…"
+            ))}
+        </span>
       </div>
       {hands.length > 0 && <p className={group.hands}>✋ Подняли руку: {hands.map(handName).join(", ")}</p>}
       <div className={group.people}>

@@ -33,7 +33,8 @@ export function LivePrivateBar({ p, host, onEnd, children }: Props) {
       <span>🔒</span>
       <div className={css.talk}>
         <b>{title}</b>
-        <span>
+        {/* Seconds that are counted aren't read out. */}
+        <span aria-live="off">
           {isPending
             ? `${fmtCoin(p.price)} за минуту · ${left} с`
             : `${fmtLiveClock(elapsed)} · ${fmtCoin(p.price)}/мин · ${sum}`}

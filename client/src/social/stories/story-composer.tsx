@@ -22,6 +22,9 @@ const CAPTION_MAX = 300
 const FRAME = { maxDim: 1280, quality: 0.85 }
 
 /** Whom the person leaves out, over all stories. Each account has its own. */
+/** Of `STORY_COLORS`, for those who only hear them. */
+const COLOR_NAMES = ["зелёный", "фиолетовый", "красный", "голубой", "жёлтый", "чёрный"]
+
 const exceptKey = (userId: number) => `vm_story_except:${userId}`
 
 /** A picture or a video with the address under which the page shows it; given back with its successor. */
@@ -126,11 +129,11 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
               />
             </label>
             <div className={css.colors}>
-              {STORY_COLORS.map((color) => (
+              {STORY_COLORS.map((color, index) => (
                 <button
                   key={color}
                   type="button"
-                  aria-label="Цвет фона"
+                  aria-label={`Цвет фона: ${COLOR_NAMES[index]}`}
                   aria-pressed={color === bg}
                   style={{ background: color }}
                   onClick={() => setBg(color)}

@@ -14,7 +14,7 @@ export function WalkStrip() {
     <div className={css.strip} role="status">
       <Spinner size={16} />
       <span className={css.text}>
-        {walk.label}…{walk.loaded > 0 && ` просмотрено ${walk.loaded}`}
+        {walk.label}…{walk.loaded > 0 && <span aria-live="off"> просмотрено {walk.loaded}</span>}
       </span>
       <button type="button" onClick={walk.stop}>
         Остановить
