@@ -1,4 +1,4 @@
-import { useState } from "react"
+import { useEffect, useState } from "react"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
 import { PhotoEditor } from "@/screens.ts"
@@ -17,7 +17,10 @@ function usePickMore(): () => void {
 export function AttachmentStrip() {
   const items = useAttachments((state) => state.items)
   const editing = useComposer(({ edited }) => edited !== null)
-  const { attachments } = useOpenScreen()
+  const { attachments, composer } = useOpenScreen()
+  // A caption follows, or the words that were begun.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever one was added or taken out
+  useEffect(() => composer.takeKeyboard(), [composer, items.length])
   const [openedId, setOpenedId] = useState<string | null>(null)
   const opened = items.find(({ id }) => id === openedId)
   const close = () => setOpenedId(null)

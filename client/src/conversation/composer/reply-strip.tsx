@@ -18,6 +18,10 @@ export function ReplyStrip() {
   const name = message.sender?.display_name || chatName
   const title = edited ? "Редактирование" : isOwn ? "Ответ на своё сообщение" : `Ответ ${name}`
   const hint = message.payload.t === "text" ? "" : "Добавьте подпись"
+  const cancel = () => {
+    composer.cancelReplyOrEdit()
+    composer.takeKeyboard()
+  }
   return (
     <div className={css.strip}>
       <Icon name={edited ? "edit" : "reply"} size={20} />
@@ -25,7 +29,7 @@ export function ReplyStrip() {
         <b>{title}</b>
         <span>{edited ? edited.payload.text || hint : previewText(message)}</span>
       </div>
-      <IconBtn name="close" size={18} title="Отмена" onClick={composer.cancelReplyOrEdit} />
+      <IconBtn name="close" size={18} title="Отмена" onClick={cancel} />
     </div>
   )
 }

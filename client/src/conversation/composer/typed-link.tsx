@@ -8,7 +8,7 @@ import { useAttachments, useComposer, useRecorder } from "./composer-state.ts"
 
 /** The card of the address in the message field. */
 export function TypedLink() {
-  const { link } = useOpenScreen().composer
+  const { link, takeKeyboard } = useOpenScreen().composer
   const { isBot, isChannel } = useChatFlags()
   const text = useComposer((state) => (state.edited ? null : state.text))
   const hasFiles = useAttachments(({ items }) => items.length > 0)
@@ -19,6 +19,10 @@ export function TypedLink() {
   useEffect(() => () => link.consider(null), [link])
   if (!url || isRecording || !(loading || preview)) return null
   const host = hostOf(url)
+  const dismiss = () => {
+    link.dismiss()
+    takeKeyboard()
+  }
   return (
     <div className={css.strip}>
       <Icon name="link" size={20} />
@@ -27,7 +31,7 @@ export function TypedLink() {
         <span>{preview?.description || host}</span>
       </div>
       {preview?.image && <img className={css.thumb} src={preview.image} alt="" />}
-      <IconBtn name="close" size={18} title="Отправить без превью" onClick={link.dismiss} />
+      <IconBtn name="close" size={18} title="Отправить без превью" onClick={dismiss} />
     </div>
   )
 }
