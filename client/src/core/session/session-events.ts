@@ -1,4 +1,6 @@
+import type { Chat } from "@contract/chat.ts"
 import type { SocketEvents } from "@contract/events.ts"
+import { sameData } from "../base/same-data.ts"
 import type { AppStore, SocketActions } from "../chats/app-store.ts"
 import { forgetChat, forgetMessage } from "../chats/chat-actions.ts"
 import {
@@ -15,14 +17,26 @@ import { isIceServerList, writeIceCache } from "../net/ice-cache.ts"
 
 type Handlers = { [K in keyof SocketEvents]?: (payload: SocketEvents[K]) => void }
 
+/** What another device has changed of my name and photo is told only by the chats, which list me among their members. */
+export function takeOwnProfile({ getState, setState }: AppStore, chats: Chat[]): void {
+  const { user } = getState()
+  // A channel names its owner only.
+  const own = chats.find(({ type }) => type !== "channel")?.members?.find(({ id }) => id === user.id)
+  if (!own) return
+  const { username, display_name, avatar, bio, premium } = own
+  const next = { ...user, username, display_name, avatar, bio, premium }
+  if (!sameData(user, next)) setState({ user: next })
+}
+
 /** The socket events that the session itself lives by. Screens hear them too, after it. */
 export function createSessionEvents(
-  { getState, setState }: AppStore,
+  store: AppStore,
   sync: ChatSync,
   typing: Handlers["typing"],
   emit: SocketActions["emit"],
   end: (reason: string) => void,
 ): Handlers {
+  const { getState, setState } = store
   const { setChats } = getState()
   return {
     "ice:servers"(iceServers) {
@@ -30,7 +44,10 @@ export function createSessionEvents(
       setState({ iceServers })
       writeIceCache(iceServers)
     },
-    "chat:updated": sync.put,
+    "chat:updated"(chat) {
+      sync.put(chat)
+      takeOwnProfile(store, [chat])
+    },
     "chat:removed"({ chat_id }) {
       const chat = getState().chats.find(({ id }) => id === chat_id)
       sync.drop(chat_id)

@@ -273,6 +273,29 @@ test("the answer to a change doesn't undo what another device or person did mean
   await reads(boris.page, chatId, "подожди")
 })
 
+test("a name changed on another device is the name here, also for one that had no network", async ({
+  mirrors,
+  pair,
+  service,
+}) => {
+  const { boris } = await pair()
+  const rename = (display_name: string) =>
+    fetch(`${service.origin}/api/me`, {
+      method: "PATCH",
+      headers: { Authorization: `Bearer ${boris.tokens.access_token}`, "Content-Type": "application/json" },
+      body: JSON.stringify({ display_name }),
+    })
+  const isCalled = (name: string) =>
+    expect.poll(() => boris.page.evaluate(() => window.vm.app().user.display_name)).toBe(name)
+  await rename("Борис Ли")
+  await isCalled("Борис Ли")
+  for (const mirror of mirrors) await mirror.down()
+  await boris.page.waitForFunction(() => !window.vm.app().connected)
+  await rename("Борис Лин")
+  for (const mirror of mirrors) await mirror.up()
+  await isCalled("Борис Лин")
+})
+
 test("the staff counters follow what changes while they are asked for", async ({ person, service }) => {
   const { page, user } = await person("Анна")
   let total = 0

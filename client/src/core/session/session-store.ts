@@ -29,7 +29,7 @@ import { fetchChatKey } from "../vault/chat-keys.ts"
 import { forgetKeys } from "../vault/key-store.ts"
 import { applyAppearance, loadSettings } from "./appearance.ts"
 import { reportPresence } from "./presence.ts"
-import { createSessionEvents } from "./session-events.ts"
+import { createSessionEvents, takeOwnProfile } from "./session-events.ts"
 import { createRealtimeSocket } from "./socket.ts"
 import { runStartUp } from "./start-up.ts"
 import { pollTeamAlerts } from "./team-alerts.ts"
@@ -127,7 +127,11 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
     onConnect() {
       store.setState({ connected: true })
       // What was sent before this connection stood is known only to a list asked for after it.
-      if (!startUp?.asksForChats()) sync.load().catch(() => {})
+      if (startUp?.asksForChats()) return
+      sync.load().then(
+        () => takeOwnProfile(store, getState().chats),
+        () => {},
+      )
     },
     onDisconnect() {
       if (!getState().connected) return
