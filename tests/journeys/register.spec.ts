@@ -19,7 +19,7 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
     Notification.requestPermission = async () => (permission = "granted")
     PushManager.prototype.subscribe = async () => ({ endpoint: "https://push.example/anna" }) as PushSubscription
   })
-  await page.goto("/")
+  await page.goto("/join/nobody-knows-it")
   await button("Регистрация").click()
   await page.getByLabel("Имя (как вас видят другие)").fill("Анна Соколова")
   await page.goBack()
@@ -45,6 +45,8 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await button("Дальше").click()
   await expect(page.getByText("2 из 5")).toBeVisible()
   await button("Пропустить").click()
+  // What the link led to waits for the end of the tour.
+  await button("Закрыть").click()
   await button("Включить уведомления").click()
   await hasSaid(page, "Уведомления включены")
 
