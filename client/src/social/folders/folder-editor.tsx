@@ -67,6 +67,8 @@ export function FolderEditor({ folder, preset = [], onClose }: Props) {
             onChange={(event) => setName(event.target.value)}
             placeholder="Название, например «Работа»"
             aria-label="Название папки"
+            // biome-ignore lint/a11y/noAutofocus: a new folder begins with its name
+            autoFocus={!folder}
           />
           <SearchField text={text} onChange={setText} placeholder="Поиск чата" />
           <p className="hint">Выбрано: {chosen.length}. Папка одинаковая на всех ваших устройствах.</p>
