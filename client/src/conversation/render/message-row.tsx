@@ -137,7 +137,13 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       onClick={selecting ? () => hasServerId(msg) && actions.onSelect?.(msg) : undefined}
     >
       {selecting && (
-        <span className={cls(css.mark, selected && css.selected)}>{selected && <Icon name="check" size={14} />}</span>
+        <span
+          className={cls(css.mark, selected && css.selected)}
+          role="img"
+          aria-label={selected ? "Выбрано" : "Не выбрано"}
+        >
+          {selected && <Icon name="check" size={14} />}
+        </span>
       )}
       {isGroup && !mine && props.showAvatar && <Avatar user={msg.sender} size={32} className={css.face} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: what the gestures do is in the message menu too */}

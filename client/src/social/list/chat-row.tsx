@@ -102,7 +102,14 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
           <span className={css.line}>
             <Preview chat={chat} active={active} typing={typing} meId={meId} />
             {unread > 0 ? (
-              <span className={cls("badge", css.badge, muted && "muted")}>{countText(unread)}</span>
+              <span
+                className={cls("badge", css.badge, muted && "muted")}
+                // Read out after the last words, a bare number would belong to them.
+                role="img"
+                aria-label={`непрочитано: ${countText(unread)}`}
+              >
+                {countText(unread)}
+              </span>
             ) : (
               chat.pinned_at && <Icon name="pin" size={15} className={css.mark} />
             )}
