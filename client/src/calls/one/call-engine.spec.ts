@@ -45,7 +45,9 @@ const lose = ({ page }: Person, event: string) => page.evaluate((event) => void 
 
 test("two people who call each other at once talk", async ({ caller }) => {
   const [anna, boris] = [await caller("Анна"), await caller("Борис")]
-  await Promise.all([call(anna, boris), call(boris, anna)])
+  // The one that gives way may never say so: browsers drop what a closed connection was still doing.
+  call(anna, boris).catch(() => {})
+  call(boris, anna).catch(() => {})
   await is("active", anna, boris)
 })
 
