@@ -4,6 +4,7 @@ import { notFound } from "../base/failure.ts"
 import type { OpenCall } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
+import { releaseDevice } from "../chats/chat-ops.ts"
 import { personFor } from "../people/people.ts"
 import { pushTokens } from "../people/push.ts"
 
@@ -56,6 +57,7 @@ export function openSession(
 /** Ends the session with its push tokens and its socket. A reason is told to the device. */
 export function endSession(app: Service, session: SessionRecord, reason?: string) {
   app.accounts.sessions.remove(session.id)
+  releaseDevice(app, session)
   for (const token of pushTokens(app).filter((row) => row.session_id === session.id)) pushTokens(app).remove(token.id)
   if (reason) {
     app.sockets.sendTo(session.user_id, "session:terminated", () => ({ reason }), { onlySession: session.id })

@@ -1,6 +1,7 @@
 import type { Chat } from "../../contract/chat.ts"
 import type { SocketEvents } from "../../contract/events.ts"
 import type { MessageType } from "../../contract/message.ts"
+import type { SessionRecord } from "../base/accounts.ts"
 import { serverTime } from "../base/clock.ts"
 import { Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile } from "../base/files.ts"
@@ -132,21 +133,29 @@ export function removeMessages(app: Service, chat: ChatRecord, messages: Message
 }
 
 /**
- * These people need the file no more. It goes with the last one who had to fetch it: until then the server may hold
- * the only copy for somebody.
+ * This person needs the file no more, or has it on this one device. It goes with the last one who had to fetch it: until
+ * then the server may hold the only copy for somebody.
  */
-export function releaseFile(app: Service, message: MessageRecord, ...userIds: number[]) {
-  const waiting = message.awaiting?.filter((id) => !userIds.includes(id))
-  if (!message.file || !waiting || waiting.length === message.awaiting?.length) return
+export function releaseFile(app: Service, message: MessageRecord, userId: number, sessionId?: string) {
+  const { awaiting, devices = [] } = message
+  if (!message.file || !awaiting) return
+  const people = awaiting.filter((id) => id !== userId)
+  const rest = devices.filter((id) => {
+    const session = app.accounts.sessions.get(id)
+    return session && (sessionId ? id !== sessionId : session.user_id !== userId)
+  })
+  if (people.length === awaiting.length && rest.length === devices.length) return
+  const isDone = people.length + rest.length === 0
   const store = chatStore(app)
-  message.awaiting = waiting
-  if (waiting.length === 0) {
+  message.awaiting = people
+  message.devices = rest
+  if (isDone) {
     dropFile(app.state, message.file)
     message.file = undefined
     message.meta = { ...message.meta, purged: true }
   }
   store.saveMessage(message)
-  if (waiting.length > 0) return
+  if (!isDone) return
   const chat = store.chats.get(message.chat_id)!
   announce(app, chat, "message:purged", () => ({ chat_id: chat.id, message_id: message.id }))
 }
@@ -154,6 +163,14 @@ export function releaseFile(app: Service, message: MessageRecord, ...userIds: nu
 /** A member who has gone will fetch nothing any more. */
 function releaseAll(app: Service, member: MemberRecord) {
   for (const message of chatStore(app).lineOf(member.chat_id)) releaseFile(app, message, member.user_id)
+}
+
+/** A device that is signed out fetches nothing; its owner may still do so on another one. */
+export function releaseDevice(app: Service, { id, user_id }: SessionRecord) {
+  const store = chatStore(app)
+  for (const { chat_id } of store.membershipsOf(user_id)) {
+    for (const message of store.lineOf(chat_id)) if (message.devices?.includes(id)) releaseFile(app, message, 0, id)
+  }
 }
 
 /** Ends a chat for everybody, with its messages and files. */

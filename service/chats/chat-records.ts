@@ -101,6 +101,8 @@ export interface MessageRecord {
   file?: string
   /** Who still has to confirm the download (ephemeral) or to open it (one view) before the file goes. */
   awaiting?: number[]
+  /** Signed-in devices that may still fetch an ephemeral file: their owners' other ones can't give it to them. */
+  devices?: string[]
   reads: ReadMark[]
   /** One a person, in the order they came. */
   reactions: { user_id: number; emoji: string }[]

@@ -3,6 +3,7 @@ import type { Message, PollState } from "@contract/message.ts"
 import type { BotsFoundReply } from "@contract/user.ts"
 import { afterAll, beforeEach, expect, test } from "vitest"
 import { openTestApp, type Person, seal } from "../../tests/harness/service.ts"
+import { endSession } from "../account/sessions.ts"
 
 const service = await openTestApp()
 afterAll(() => service.close())
@@ -153,6 +154,23 @@ test("an ephemeral file goes only when everybody has it", async () => {
   await third.call("POST", `/api/chats/${chat.id}/leave`)
   expect(purged()).toBe(1)
   expect((await boris.history(chat))[0]).toMatchObject({ file_url: null, meta: { purged: true } })
+})
+
+test("an ephemeral file waits for the other devices of its sender and its readers", async () => {
+  const { accounts, http } = service.app
+  const [phone, laptop] = ([anna, boris] as const).map(
+    ({ id }) => accounts.addSession({ user_id: id, device: "second", ip: "" }).session,
+  )
+  const message = await sendForm(anna, { ephemeral: "1", file: new Blob([new Uint8Array(10)]) })
+  const path = `/api/messages/${message.id}/downloaded`
+  const fileOf = async () => (await boris.history(chat))[0]?.file_url
+  await boris.call("POST", path)
+  expect(await fileOf()).toBe(message.file_url)
+  const headers = { authorization: `Bearer ${accounts.accessToken(phone!)}` }
+  await http.hono.request(path, { method: "POST", headers }, { incoming: { socket: {} } })
+  expect(await fileOf()).toBe(message.file_url)
+  endSession(service.app, laptop!)
+  expect(await fileOf()).toBeNull()
 })
 
 test("a view counts when it is over, or a minute after the whole file went out", async () => {

@@ -78,6 +78,10 @@ export function messages(app: Service) {
       draft.file = file
       const others = store.membersOf(chat.id).filter((member) => member !== me)
       if (meta.ephemeral || meta.once) draft.awaiting = others.map((member) => member.user_id)
+      if (meta.ephemeral && !meta.once) {
+        const sessions = store.membersOf(chat.id).flatMap((member) => app.accounts.sessionsOf(member.user_id))
+        draft.devices = sessions.map(({ id }) => id).filter((id) => id !== call.session.id)
+      }
       if (isPlain(chat)) {
         const mime = formFile?.type || "application/octet-stream"
         const size = upload?.size ?? bytes?.length
@@ -159,9 +163,9 @@ export function messages(app: Service) {
     keepOwn(app, me)
   })
 
-  http.post("/api/messages/:id{[0-9]+}/downloaded", ({ user, params }) => {
+  http.post("/api/messages/:id{[0-9]+}/downloaded", ({ user, session, params }) => {
     const { message } = openMessage(app, user.id, params.id)
-    if (message.meta.ephemeral) releaseFile(app, message, user.id)
+    if (message.meta.ephemeral) releaseFile(app, message, user.id, session.id)
   })
 
   clock.everySecond(() => {

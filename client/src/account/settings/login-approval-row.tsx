@@ -11,7 +11,14 @@ const PATH = "/api/me/login-approval"
 const change = (body: { on: boolean; auth_key?: string }) => api<LoginApprovalState>(PATH, { method: "POST", body })
 
 export function LoginApprovalRow() {
-  const { data: state, reload, setData: setState } = useLoad(() => api<LoginApprovalState>(PATH), [])
+  const {
+    data: state,
+    reload,
+    setData: setState,
+  } = useLoad(() => api<LoginApprovalState>(PATH), [], {
+    // Somebody waits to be let in: another device has switched it on.
+    on: ["login:pending"],
+  })
   const [asking, setAsking] = useState(false)
   const toast = useToast()
   useEffect(() => listen("vm:recovery-code", () => void reload()), [reload])
