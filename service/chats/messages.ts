@@ -78,7 +78,8 @@ export function messages(app: Service) {
       draft.file = file
       const others = store.membersOf(chat.id).filter((member) => member !== me)
       if (meta.ephemeral || meta.once) draft.awaiting = others.map((member) => member.user_id)
-      if (meta.ephemeral && !meta.once) {
+      // In the chat with oneself it stays, for every device to come.
+      if (meta.ephemeral && !meta.once && others.length > 0) {
         const sessions = store.membersOf(chat.id).flatMap((member) => app.accounts.sessionsOf(member.user_id))
         draft.devices = sessions.map(({ id }) => id).filter((id) => id !== call.session.id)
       }
