@@ -1,4 +1,4 @@
-import { type PointerEvent, useEffect, useReducer } from "react"
+import { type PointerEvent, useEffect, useLayoutEffect, useReducer, useRef } from "react"
 import { useStore } from "zustand"
 import { canMaskVoice, VOICE_MASKS } from "@/calls/shared/voice-mask.ts"
 import { formatDuration } from "@/core/base/format.ts"
@@ -71,8 +71,14 @@ export function VoiceMasks() {
 
 function SendRecording({ onSend }: { onSend: () => void }) {
   const { recorder } = useOpenScreen()
+  const button = useRef<HTMLButtonElement>(null)
+  useLayoutEffect(() => {
+    // Begun from the keyboard: the pressed button has gone, and the focus with it.
+    if (document.activeElement === document.body) button.current?.focus()
+  }, [])
   return (
     <button
+      ref={button}
       type="button"
       className={panel.send}
       title="Отправить"

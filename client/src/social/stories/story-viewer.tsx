@@ -266,7 +266,12 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
       </div>
       {mine ? (
         <footer className={css.bottom}>
-          <button type="button" className={css.views} onClick={() => setSheet("views")}>
+          <button
+            type="button"
+            className={css.views}
+            aria-label={`Просмотры: ${story.views ?? 0}`}
+            onClick={() => setSheet("views")}
+          >
             <Icon name="eye" size={20} />
             {story.views ?? 0}
           </button>

@@ -63,6 +63,7 @@ export function VoiceWave({ msg, played, disabled, onPull, onSeek }: Props) {
         value={played * 100}
         disabled={disabled}
         aria-label="Перемотка"
+        aria-valuetext={`${Math.round(played * 100)} %`}
         onPointerDown={(event: PointerEvent) => {
           // The row would be pulled aside, or open its menu.
           event.stopPropagation()
