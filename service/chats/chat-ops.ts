@@ -132,6 +132,9 @@ export function removeMessages(app: Service, chat: ChatRecord, messages: Message
   }
 }
 
+/** A device that doesn't come for so long may never come. */
+export const DEVICES_MS = 7 * 86_400_000
+
 /**
  * This person needs the file no more, or has it on this one device. It goes with the last one who had to fetch it: until
  * then the server may hold the only copy for somebody.
@@ -139,10 +142,11 @@ export function removeMessages(app: Service, chat: ChatRecord, messages: Message
 export function releaseFile(app: Service, message: MessageRecord, userId: number, sessionId?: string) {
   const { awaiting, devices = [] } = message
   if (!message.file || !awaiting) return
+  const isLate = message.created_at <= serverTime(app.clock.now() - DEVICES_MS)
   const people = awaiting.filter((id) => id !== userId)
   const rest = devices.filter((id) => {
     const session = app.accounts.sessions.get(id)
-    return session && (sessionId ? id !== sessionId : session.user_id !== userId)
+    return session && !isLate && (sessionId ? id !== sessionId : session.user_id !== userId)
   })
   if (people.length === awaiting.length && rest.length === devices.length) return
   const isDone = people.length + rest.length === 0

@@ -163,13 +163,20 @@ test("an ephemeral file waits for the other devices of its sender and its reader
   )
   const message = await sendForm(anna, { ephemeral: "1", file: new Blob([new Uint8Array(10)]) })
   const path = `/api/messages/${message.id}/downloaded`
-  const fileOf = async () => (await boris.history(chat))[0]?.file_url
+  const fileOf = async () => (await boris.history(chat)).at(-1)?.file_url
   await boris.call("POST", path)
   expect(await fileOf()).toBe(message.file_url)
   const headers = { authorization: `Bearer ${accounts.accessToken(phone!)}` }
   await http.hono.request(path, { method: "POST", headers }, { incoming: { socket: {} } })
   expect(await fileOf()).toBe(message.file_url)
   endSession(service.app, laptop!)
+  expect(await fileOf()).toBeNull()
+
+  accounts.addSession({ user_id: boris.id, device: "forgotten", ip: "" })
+  const next = await sendForm(anna, { ephemeral: "1", file: new Blob([new Uint8Array(10)]) })
+  await boris.call("POST", `/api/messages/${next.id}/downloaded`)
+  expect(await fileOf()).toBe(next.file_url)
+  service.app.clock.advance(8 * 86_400_000)
   expect(await fileOf()).toBeNull()
 })
 

@@ -10,6 +10,7 @@ import {
   announce,
   announceChat,
   checkMayWrite,
+  DEVICES_MS,
   type Draft,
   keepOwn,
   openChat,
@@ -90,6 +91,12 @@ export function messages(app: Service) {
       }
     }
     const message = postMessage(app, chat, call.user.id, draft)
+    if (draft.devices?.length) {
+      clock.after(DEVICES_MS, () => {
+        const kept = store.message(message.id)
+        if (kept) releaseFile(app, kept, 0)
+      })
+    }
     if (chat.type === "bot") botHears(app, chat, message)
     return { message: messageFor(app, me, message) }
   }

@@ -164,4 +164,4 @@ export function PasswordChangeSheet({ onClose }: Props<"PasswordChangeSheet">) {
   return <Sheet open title="Новый пароль" onClose={onClose} />
 }
 
-for (const screen of [AuthScreen, ChatsTab]) Object.assign(screen, { preload: async () => {} })
+for (const screen of [AuthScreen, ChatsTab, JoinByLinkSheet]) Object.assign(screen, { preload: async () => {} })

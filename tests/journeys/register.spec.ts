@@ -46,7 +46,7 @@ test("a new user registers, keeps the recovery code, signs out and comes back", 
   await expect(page.getByText("2 из 5")).toBeVisible()
   await button("Пропустить").click()
   // What the link led to waits for the end of the tour.
-  await button("Закрыть").click()
+  await page.getByRole("dialog", { name: "Канал" }).getByRole("button", { name: "Закрыть" }).click()
   await button("Включить уведомления").click()
   await hasSaid(page, "Уведомления включены")
 

@@ -122,7 +122,7 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
 
   return (
     <div className={css.frame}>
-      {onChats && (chat || now.settingsOpen) && <WayBack key={`${chat?.id} ${now.settingsOpen}`} place={place} />}
+      {onChats && (chat || now.settingsOpen) && <WayBack key={chat?.id} place={place} />}
       <main className={`${css.main} ${split ? css.split : ""} ${bar && !wide ? css.aboveBar : ""}`}>
         {/* Kept while a chat covers it or another tab is open: coming back, the person finds the place they left. */}
         <Activity mode={split || (onChats && !chat) ? "visible" : "hidden"}>

@@ -3,7 +3,7 @@ import { useStore } from "zustand"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
+import { LazyFrame, preload } from "@/core/ui/lazy-screen.tsx"
 import {
   CallHost,
   DealCreateSheet,
@@ -43,6 +43,10 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
     const timer = setTimeout(() => setStarted(true), STARTED_MS)
     return () => clearTimeout(timer)
   }, [])
+  // It follows the tour at once, before anything else finds the screen free.
+  useEffect(() => {
+    if (join) preload(JoinByLinkSheet)
+  }, [join])
   const clear = (request: Partial<Place>) => () => place.setState(request)
   // Nobody is shown an advertisement right after the tour.
   const toured = useRef(false)

@@ -18,9 +18,11 @@ export function AttachmentStrip() {
   const items = useAttachments((state) => state.items)
   const editing = useComposer(({ edited }) => edited !== null)
   const { attachments, composer } = useOpenScreen()
-  // A caption follows, or the words that were begun.
+  // The button that took one out went with it. Whoever writes elsewhere meanwhile keeps the keyboard.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever one was added or taken out
-  useEffect(() => composer.takeKeyboard(), [composer, items.length])
+  useEffect(() => {
+    if (document.activeElement === document.body) composer.takeKeyboard()
+  }, [composer, items.length])
   const [openedId, setOpenedId] = useState<string | null>(null)
   const opened = items.find(({ id }) => id === openedId)
   const close = () => setOpenedId(null)

@@ -176,7 +176,7 @@ function MessageField({ onFocus, hint }: { onFocus: () => void; hint?: string })
   }
   const handleComposerKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     // Enter takes over what an input method suggests; Safari ends the composition before the key (229).
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return
+    if (event.nativeEvent.isComposing || event.keyCode === 229 || event.defaultPrevented) return
     const mark = flags.isBot ? undefined : markOfKey(event.nativeEvent)
     const { selectionStart, selectionEnd } = event.currentTarget
     if (mark && (!mark.mark || selectionStart < selectionEnd)) {

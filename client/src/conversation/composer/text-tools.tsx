@@ -54,13 +54,24 @@ interface FormatProps {
 }
 
 function FormatBar({ onApply, onClose }: FormatProps) {
-  const { focusSoon } = useOpenScreen().composer
+  const { focusSoon, field } = useOpenScreen().composer
   const [url, setUrl] = useState<string | null>(null)
   const cancel = () => {
     setUrl(null)
     focusSoon()
   }
-  useDismiss(LEVELS.menu, url === null ? onClose : cancel)
+  useDismiss(LEVELS.screen, url === null ? onClose : cancel)
+  useEffect(() => {
+    const { current } = field
+    // Before the field takes the key for its reply or edit.
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== "Escape" || event.isComposing) return
+      event.preventDefault()
+      onClose()
+    }
+    current?.addEventListener("keydown", onKeyDown)
+    return () => current?.removeEventListener("keydown", onKeyDown)
+  }, [field, onClose])
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (url?.trim()) onApply(MARKDOWN_MARKS.at(-1)!, url.trim())
@@ -113,7 +124,7 @@ function MentionList({ caret, onClose }: { caret: number; onClose: () => void })
     composer.closeMentions(text, caret)
     onClose()
   }
-  useDismiss(LEVELS.menu, close, list.length > 0)
+  useDismiss(LEVELS.screen, close, list.length > 0)
   if (list.length === 0) return null
   return (
     <div className={css.people} role="listbox" aria-label="Упомянуть" tabIndex={-1} onMouseDown={keepFocus}>

@@ -215,6 +215,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
 
   /** Puts the draft into the field. An edit that didn't arrive or was left covers it, once its message is loaded. */
   const fill = () => {
+    plainAt = null
     for (const unsent of getUnsent(chatId)) {
       const { text, edited: id, begun } = unsent
       const edited = conversation.getState().messages.find((message) => message.id === id)

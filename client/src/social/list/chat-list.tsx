@@ -1,5 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
-import { type CSSProperties, memo, useDeferredValue, useMemo, useRef } from "react"
+import { type CSSProperties, memo, useDeferredValue, useEffect, useMemo, useRef } from "react"
 import { shallow } from "zustand/shallow"
 import { useApp } from "@/core/session/use-app.ts"
 import { Guard } from "@/core/ui/guard.tsx"
@@ -38,6 +38,14 @@ export function ChatList({ chats, activeId, actions }: Props) {
     list,
     useMemo(() => shown.map(({ id }) => id), [shown]),
   )
+  const lastActive = useRef(activeId)
+  useEffect(() => {
+    const closed = shown.findIndex(({ id }) => id === lastActive.current)
+    lastActive.current = activeId
+    if (activeId !== null || closed < 0 || document.activeElement !== document.body) return
+    // The closed chat took the focus with it: the keyboard goes on from its row, not from the top of the page.
+    list.current?.querySelectorAll<HTMLElement>("li > button")[closed]?.focus({ preventScroll: true })
+  }, [activeId, shown])
   const meId = useApp((app) => app.user.id)
   // What the first screen shows is there at once, the rest a moment later.
   const drawn = useDeferredValue(blocks.length, 2)

@@ -1,5 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
-import { memo, type PointerEvent, useEffect, useRef } from "react"
+import { memo, type PointerEvent } from "react"
 import { chatFace } from "@/conversation/shared/chat-face.ts"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { getDraft } from "@/conversation/shared/drafts.ts"
@@ -62,18 +62,10 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
     swipe.onPointerDown(event)
   }
 
-  const face = useRef<HTMLButtonElement>(null)
-  useEffect(() => {
-    if (!active) return
-    // The closed chat took the focus with it: the keyboard goes on from here, not from the top of the page.
-    return () => void (document.activeElement === document.body && face.current?.focus({ preventScroll: true }))
-  }, [active])
-
   return (
     <li className={css.row}>
       {swipe.open && <SwipeLabels {...swipe.open} />}
       <button
-        ref={face}
         type="button"
         className={cls(css.face, active && css.active)}
         aria-current={active || undefined}

@@ -21,7 +21,7 @@ function List({ ids }: { ids: number[] }) {
 
 test("rows stay where they are read when another one moves to the top", async () => {
   const ids = Array.from({ length: 40 }, (_, index) => index)
-  const toTop = (id: number) => [id, ...ids.filter((one) => one !== id)]
+  const toTop = (...moved: number[]) => [...moved, ...ids.filter((id) => !moved.includes(id))]
   const screen = await render(<List ids={ids} />)
   const box = screen.container.querySelector(".screen-body")!
   const topOf = (id: number) => document.getElementById(`row-${id}`)!.getBoundingClientRect().top
@@ -37,6 +37,14 @@ test("rows stay where they are read when another one moves to the top", async ()
     const before = topOf(read)
     await screen.rerender(<List ids={toTop(moved)} />)
     expect(topOf(read), `${moved} moved`).toBe(before)
+  }
+
+  for (const changed of [toTop(11, 10), ids.slice(1)]) {
+    await screen.rerender(<List ids={ids} />)
+    box.scrollTop = 510
+    const before = topOf(12)
+    await screen.rerender(<List ids={changed} />)
+    expect(topOf(12)).toBe(before)
   }
 
   await screen.rerender(<List ids={ids} />)

@@ -17,9 +17,9 @@ export function useSteadyRows(list: RefObject<HTMLElement | null>, ids: readonly
     if (passed <= 0) return
     const rowHeight = height / ids.length
     const first = Math.floor(passed / rowHeight)
-    // One of the three may be the one that moved.
-    const shifts = old.slice(first, first + 3).map((id, index) => ids.indexOf(id) - first - index)
-    const shift = shifts.sort((a, b) => a - b)[1] ?? 0
+    // What gets news moves up itself; what is read is moved down by it, or follows when something above it goes.
+    const shifts = old.slice(first, first + 9).map((id, index) => ids.indexOf(id) - first - index)
+    const shift = shifts.find((by) => by >= 0) ?? shifts.sort((a, b) => a - b)[shifts.length >> 1] ?? 0
     if (shift !== 0) box.scrollTop += shift * rowHeight
   }, [list, ids])
 }
