@@ -1,16 +1,13 @@
 import type { Workbox } from "workbox-window"
 import { withTimeout } from "@/core/base/async.ts"
 import { CLIENT_VERSION } from "@/core/base/config.ts"
-import { readKey, writeKey } from "@/core/base/storage.ts"
 import { askVersion, getUpdateInfo, setUpdateInfo, type UpdateInfo, unreachable } from "./update-info.ts"
 
 const EVERY_MS = 30 * 60_000
 const PAUSE_MS = 60_000
 const INSTALL_MS = 30_000
-/** The old worker may have work for this page that ends only with it. */
-const TAKE_OVER_MS = 5000
-/** The build that this tab has left for a newer one. */
-const LEFT_KEY = "vm_left_build"
+/** A slow phone needs its time: reloaded before, the page would be the old one again. */
+const TAKE_OVER_MS = 15_000
 
 let registrar: Workbox | undefined
 let registration: ServiceWorkerRegistration | undefined
@@ -36,7 +33,6 @@ export async function registerServiceWorker(): Promise<void> {
     // A private window, or no connection: this tab does without.
     return
   }
-  finishUpdate()
   setInterval(checkSwUpdate, EVERY_MS)
   document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && checkSwUpdate())
 }
@@ -67,25 +63,11 @@ export async function checkInBrowser(): Promise<UpdateInfo | null> {
   return installing || registration.waiting ? offerUpdate() : getUpdateInfo()
 }
 
-/** Reloads this tab once the newest worker has taken over; not later, when the person is busy again. */
-function takeOver(): void {
-  const next = registration?.waiting ?? registration?.active
-  const reload = () => (!next || next.state === "activated") && location.reload()
-  next?.addEventListener("statechange", reload, { signal: AbortSignal.timeout(TAKE_OVER_MS) })
-  registrar?.messageSkipWaiting()
-  reload()
-}
-
-/** The new worker was too late for the page that waited for it: what the tab got is the old build again. */
-function finishUpdate(): void {
-  const left = readKey(LEFT_KEY, "sessionStorage")
-  writeKey(LEFT_KEY, null, "sessionStorage")
-  if (left === import.meta.url) takeOver()
-}
-
 /** Only this tab reloads: in another one somebody may be writing. */
 export function applyWebUpdate(): void {
-  writeKey(LEFT_KEY, import.meta.url, "sessionStorage")
-  takeOver()
-  setTimeout(() => location.reload(), TAKE_OVER_MS)
+  const reload = () => location.reload()
+  const waiting = registration?.waiting
+  waiting?.addEventListener("statechange", () => waiting.state === "activated" && reload())
+  registrar?.messageSkipWaiting()
+  setTimeout(reload, waiting ? TAKE_OVER_MS : 0)
 }
