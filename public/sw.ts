@@ -16,10 +16,24 @@ importScripts("/hub-sw.js", "/push-sw.js")
 precacheAndRoute(FILES)
 cleanupOutdatedCaches()
 
+/** Folders that only the server has. */
+const SERVED = ["api", "uploads", "socket.io", "download", "play", "covers"]
+
+// Requests that never need the worker go past it. Else a socket that tries to connect can keep the old version busy
+// for as long as its page is open, and an update that was asked for waits.
+self.addEventListener("install", (event) => {
+  const past = (folder: string) => ({
+    condition: { urlPattern: { pathname: `/${folder}/*` } },
+    source: "network" as const,
+  })
+  // Not every browser knows such routes.
+  if (event.addRoutes) event.waitUntil(event.addRoutes(SERVED.map(past)).catch(() => {}))
+})
+
 /** Pages that the site serves beside the client, by path and query. */
 const SITE_PAGES = [
   /^\/$/,
-  /^\/(api|uploads|socket\.io|download|play|covers)\//,
+  new RegExp(`^/(${SERVED.join("|")})/`),
   /^\/(get|assistant|pay|email)(\/|$)/,
   /^\/(terms|privacy)\.html$/,
 ]

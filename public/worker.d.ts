@@ -10,6 +10,10 @@ interface FetchEvent extends ExtendableEvent {
   respondWith(answer: Promise<Response>): void
 }
 
+interface InstallEvent extends ExtendableEvent {
+  addRoutes?(routes: { condition: { urlPattern: { pathname: string } }; source: "network" }[]): Promise<void>
+}
+
 interface PushEvent extends ExtendableEvent {
   readonly data: { json(): unknown; text(): string } | null
 }
@@ -33,6 +37,7 @@ interface WindowClients {
 
 interface WorkerEvents {
   fetch: FetchEvent
+  install: InstallEvent
   message: ExtendableEvent & MessageEvent
   notificationclick: NotificationEvent
   push: PushEvent
