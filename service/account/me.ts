@@ -142,20 +142,19 @@ export function me(app: Service) {
   mark("/api/me/keep-media", (login, { on }) => {
     login.keep_media = on === true
   })
-  mark("/api/me/duress-token", (login, { token }) => {
+  // Each device has its own: setting or clearing it on one must not disarm another.
+  http.post("/api/me/duress-token", ({ session, body: { token } }) => {
     if (typeof token !== "string" || !/^[\w-]{43}$/.test(token)) throw badInput("Токен повреждён")
-    login.duress_hash = hashOf(token)
+    accounts.sessions.put({ ...session, duress_hash: hashOf(token) })
   })
-  http.delete("/api/me/duress-token", ({ user }) => {
-    const login = loginOf(user)
-    login.duress_hash = undefined
-    accounts.logins.put(login)
+  http.delete("/api/me/duress-token", ({ session }) => {
+    accounts.sessions.put({ ...session, duress_hash: undefined })
   })
 
   /** The end of the account: on the owner's word, or on the duress token that the device sends by itself. */
-  http.delete("/api/me", async ({ user, body }) => {
+  http.delete("/api/me", async ({ user, session, body }) => {
     const login = loginOf(user)
-    const duress = typeof body.duress === "string" && login.duress_hash === hashOf(body.duress)
+    const duress = typeof body.duress === "string" && session.duress_hash === hashOf(body.duress)
     if (!duress) await confirmPassword(login, body.auth_key)
     leaveAllChats(app, user.id)
     dropPending(app, user.id)

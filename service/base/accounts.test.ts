@@ -327,7 +327,7 @@ test("who hides when they were last seen is seen by nobody but themself", async 
   expect(await seenBy(anna)).toMatchObject({ online: true })
 })
 
-test("the duress token ends the account; its key stays for those who hold its messages", async () => {
+test("a device's duress token ends the account; its key stays for those who hold its messages", async () => {
   const anna = await newPerson(service.origins[0]!)
   const boris = await newPerson(service.origins[0]!)
   const token = tokenOf(anna)
@@ -335,6 +335,9 @@ test("the duress token ends the account; its key stays for those who hold its me
   const wipe = () => ask("DELETE", "/api/me", { token, body: { duress } })
   expect(await wipe()).toMatchObject({ status: 403 })
   await ask("POST", "/api/me/duress-token", { token, body: { token: duress } })
+  const other = { token: (await logIn(anna)).access_token }
+  await ask("POST", "/api/me/duress-token", { ...other, body: { token: "e".repeat(43) } })
+  await ask("DELETE", "/api/me/duress-token", other)
   expect(await wipe()).toMatchObject({ status: 200 })
   expect(await logIn(anna)).toMatchObject({ code: "WRONG_LOGIN" })
   const gone = await ask<UserReply>("GET", `/api/users/${anna.user.id}`, { token: tokenOf(boris) })

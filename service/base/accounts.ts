@@ -42,7 +42,6 @@ export interface LoginRecord {
   approval?: boolean
   /** Decides on sign-ins while no device of the account is signed in. */
   owner_id?: number
-  duress_hash?: string
   keep_media?: boolean
   tour_seen?: boolean
   /** Milliseconds. */
@@ -52,6 +51,8 @@ export interface LoginRecord {
 export interface SessionRecord {
   id: string
   user_id: number
+  /** With this token the device may delete the account without the password. */
+  duress_hash?: string
   device: string
   install?: string
   ip: string

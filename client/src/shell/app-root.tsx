@@ -3,6 +3,7 @@ import { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
 import { getAccessToken, isSignedIn, onAuthChange } from "@/core/net/session.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { LazyFrame, lazyScreen, preload } from "@/core/ui/lazy-screen.tsx"
+import { isSelfDestructing } from "@/core/vault/lock.ts"
 import { AuthScreen, ChatsTab } from "@/screens.ts"
 import css from "./app-root.module.css"
 import { CalculatorDisguise } from "./disguise/calculator-disguise.tsx"
@@ -52,7 +53,7 @@ export function AppRoot() {
 
   const onLoggedOut = useCallback((reason?: string) => {
     setSignedIn(false)
-    if (reason) setNotice(reason)
+    if (reason && !isSelfDestructing()) setNotice(reason)
   }, [])
 
   const onAuth = useCallback(() => {

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from "react"
+import { raise } from "../base/window-events.ts"
 import { createSessionStore } from "./session-store.ts"
 import { AppContext } from "./use-app.ts"
 
@@ -14,7 +15,11 @@ export function AppProvider({ children, onLoggedOut }: Props) {
   const [store] = useState(() => createSessionStore({ onLoggedOut: (reason) => leave.current(reason) }))
   useEffect(() => {
     store.start()
-    return store.stop
+    return () => {
+      // A refused refresh ends the session without asking the store: a call would go on with no screen.
+      raise("vm:session-over")
+      store.stop()
+    }
   }, [store])
   return <AppContext value={store}>{children}</AppContext>
 }

@@ -70,13 +70,14 @@ test("behind a PIN the identity waits for the right one", async () => {
     null,
   ])
   let opened = false
-  const identity = tab.requireIdentity().finally(() => {
+  const waiting = Promise.all([tab.requireIdentity(), tab.requireIdentity()]).finally(() => {
     opened = true
   })
   expect(await tab.verifyPin("1235")).toBe("bad")
   expect(opened).toBe(false)
   expect(await tab.verifyPin("1234")).toBe("ok")
-  await identity
+  const [identity, same] = await waiting
+  expect(same).toBe(identity)
   expect(tab.myIdentityPub()).toBe(pub)
 
   await tab.disableLock()

@@ -248,8 +248,9 @@ export async function loadIdentity(): Promise<Uint8Array | null> {
     "readonly",
   )
   if (!priv || before !== forgotten) return null
-  identity = { priv, pub: base64.enc(publicKeyOf(priv)) }
-  return priv
+  // Several wait for the lock to open, and all get the same one: who holds it compares it after a request.
+  identity ??= { priv, pub: base64.enc(publicKeyOf(priv)) }
+  return identity.priv
 }
 
 /** Waits behind the lock screen until the device key opens. */
@@ -294,7 +295,7 @@ async function wipeAccount(): Promise<LockConfig> {
   writeKey("vm_wrap", null, "sessionStorage")
   // Another tab may have written some of it after the session was cleared.
   // The age at which files are deleted was chosen for this person's: the next one's may be the only copies.
-  dropKeys(/^vm_(salt$|chats_cache$|ice$|live_shares$|(translate|v2t|sum)_ok$|media_keep_days$|draft_|rx_)/)
+  dropKeys(/^vm_(salt$|chats_cache$|ice$|live_shares$|(translate|v2t|sum)_ok$|media_keep_days$|pin_fails$|draft_|rx_)/)
   await forgetAndDelete(async () => {
     if (isLocalDbGone()) return
     await transact(["kv", "chatKeys", "messages"], async (kv, chatKeys, messages) => {

@@ -217,8 +217,14 @@ async function wipeDevice(): Promise<void> {
   }
 }
 
+let destroying = false
+
+/** Until the page is loaded anew, nothing may show what is going on. */
+export const isSelfDestructing = (): boolean => destroying
+
 /** Never fails. The page has to be loaded anew afterwards. */
 export async function selfDestruct({ deleteAccount = true } = {}): Promise<void> {
+  destroying = true
   const config = await withTimeout(getLockConfig(), 1000).catch(() => null)
   const deletion = deleteAccount ? deleteOnServer(config?.duressToken).catch(() => {}) : Promise.resolve()
   // The device is wiped whatever the server does, but loading the page anew would cut a slow request off.
