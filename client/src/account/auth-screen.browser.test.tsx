@@ -1,3 +1,4 @@
+import type { SessionsReply } from "@contract/auth.ts"
 import { afterEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
@@ -16,6 +17,15 @@ afterEach(clearSession)
 
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const field = (name: string | RegExp) => page.getByLabelText(name)
+
+function loseAnswer(path: string) {
+  const send = window.fetch.bind(window)
+  return vi.spyOn(window, "fetch").mockImplementation(async (...request) => {
+    const answer = await send(...request)
+    if (String(request[0]).endsWith(path)) throw new TypeError("lost")
+    return answer
+  })
+}
 
 async function fillForm() {
   await field("Я не робот").click()
@@ -58,12 +68,7 @@ test("an account whose answer was lost is there at the next press, with its reco
   const onAuth = vi.fn()
   await render(<AuthScreen initialTab="register" onAuth={onAuth} />)
   await fillForm()
-  const send = window.fetch.bind(window)
-  const lossy = vi.spyOn(window, "fetch").mockImplementation(async (...request) => {
-    const answer = await send(...request)
-    if (String(request[0]).endsWith("/api/auth/register")) throw new TypeError("lost")
-    return answer
-  })
+  const lossy = loseAnswer("/api/auth/register")
   await button("Создать аккаунт").click()
   await expect.element(page.getByRole("alert")).toHaveTextContent("Нет соединения с сервером")
   lossy.mockRestore()
@@ -72,6 +77,22 @@ test("an account whose answer was lost is there at the next press, with its reco
   await button("Я сохранил код").click()
   await expect.poll(() => onAuth).toHaveBeenCalledOnce()
   expect(await api("/api/me")).toMatchObject({ user: { identity_pub: myIdentityPub() } })
+})
+
+test("a sign-in whose answer was lost leaves no second session behind", async () => {
+  const { login, password } = await newPerson(getBase())
+  const onAuth = vi.fn()
+  await render(<AuthScreen onAuth={onAuth} />)
+  await field("Логин").fill(login)
+  await field(/^Пароль/).fill(password)
+  const lossy = loseAnswer("/api/auth/login")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Нет соединения с сервером")
+  lossy.mockRestore()
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(() => onAuth).toHaveBeenCalledOnce()
+  const { sessions } = await api<SessionsReply>("/api/sessions")
+  expect(sessions).toHaveLength(2)
 })
 
 test("a sign-in that waits for another device gives way to the recovery code", async () => {

@@ -199,7 +199,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
     if (broken) return
     if (tab === "login")
       await run(() =>
-        signIn({ login, password: form.password, recoveryCode, captcha, trust, onStage: setStage, onPending }),
+        signIn({ once, login, password: form.password, recoveryCode, captcha, trust, onStage: setStage, onPending }),
       )
     else if (onWeb) await registerAccount()
     else if (proof.current && Date.now() - proof.current.at <= PROOF_MS) await registerAccount(proof.current.human)

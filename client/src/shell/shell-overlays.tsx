@@ -91,7 +91,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
       )}
       {qr && (
         <Asked name="вход по QR" onClose={clear({ qr: null })}>
-          <QrApproveSheet initial={qr} onClose={clear({ qr: null })} />
+          <QrApproveSheet key={qr.code} initial={qr} onClose={clear({ qr: null })} />
         </Asked>
       )}
       {DealCreateSheet && deal && (

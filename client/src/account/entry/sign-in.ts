@@ -26,6 +26,8 @@ export interface Entry {
 }
 
 interface SignIn {
+  /** Of the open form. */
+  once: ReturnType<typeof oneEffect>
   login: string
   password: string
   recoveryCode?: string
@@ -36,8 +38,9 @@ interface SignIn {
   onPending: (pending: PendingLogin) => Promise<AuthReply>
 }
 
+/** When the answer is lost, the session may be there: the same form sent again gets it in place of another one. */
 export async function signIn(form: SignIn): Promise<Entry> {
-  const { login, password, recoveryCode, captcha, trust, onStage, onPending } = form
+  const { once, login, password, recoveryCode, captcha, trust, onStage, onPending } = form
   onStage("Проверяем…")
   const { salt } = await api<SaltReply>(`/api/auth/salt?login=${encodeURIComponent(login)}`, { auth: false })
   const { authKey, wrapKey } = await derivePasswordKeys(password, salt)
@@ -51,7 +54,9 @@ export async function signIn(form: SignIn): Promise<Entry> {
     ...(recoveryCode && { recovery_code: recoveryCode }),
     ...(captcha && { captcha }),
   }
-  const answer = await post<AuthReply | PendingLogin>("/api/auth/login", request)
+  const answer = await once([login, password, recoveryCode, trust], (idemKey) =>
+    post<AuthReply | PendingLogin>("/api/auth/login", request, idemKey),
+  )
   const reply = "pending" in answer ? await onPending(answer) : answer
   if (reply.trust_token) setTrustToken(reply.user.id, reply.trust_token)
   onStage("Восстанавливаем ключи…")

@@ -8,7 +8,6 @@ import { Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { PasswordQuestion } from "./password-question.tsx"
 
 const PATH = "/api/me/login-approval"
-const change = (body: { on: boolean; auth_key?: string }) => api<LoginApprovalState>(PATH, { method: "POST", body })
 
 export function LoginApprovalRow() {
   const {
@@ -23,12 +22,21 @@ export function LoginApprovalRow() {
   const toast = useToast()
   useEffect(() => listen("vm:recovery-code", () => void reload()), [reload])
 
+  const change = async (body: { on: boolean; auth_key?: string }) => {
+    try {
+      setState(await api<LoginApprovalState>(PATH, { method: "POST", body }))
+    } catch (error) {
+      // The answer may be lost and the change made all the same.
+      void reload()
+      throw error
+    }
+  }
   const [switchOn, busy] = useAction(async () => {
-    setState(await change({ on: true }))
+    await change({ on: true })
     toast("Теперь новый вход ждёт вашего «Разрешить»", "success")
   })
   const switchOff = async (password: string) => {
-    setState(await change({ on: false, auth_key: await authKeyFor(password) }))
+    await change({ on: false, auth_key: await authKeyFor(password) })
     setAsking(false)
     toast("Подтверждение входа выключено")
   }

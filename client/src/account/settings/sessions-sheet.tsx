@@ -44,6 +44,15 @@ function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: Re
     { on: ["session:new", "login:decided"] },
   )
 
+  const changeList = async (path: string, method: string) => {
+    try {
+      setData(counted(await api<SessionsReply>(path, { method })))
+    } catch (error) {
+      // The answer may be lost and the session ended all the same.
+      void reload()
+      throw error
+    }
+  }
   const [end, ending] = useAction(async ({ id, device }: SessionInfo) => {
     const sure = await askConfirm({
       title: "Завершить сеанс?",
@@ -52,7 +61,7 @@ function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: Re
       danger: true,
     })
     if (!sure) return
-    setData(counted(await api<SessionsReply>(`/api/sessions/${id}`, { method: "DELETE" })))
+    await changeList(`/api/sessions/${id}`, "DELETE")
     toast("Сеанс завершён", "success")
   })
   const [endOthers, endingOthers] = useAction(async () => {
@@ -63,7 +72,7 @@ function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: Re
       danger: true,
     })
     if (!sure) return
-    setData(counted(await api<SessionsReply>("/api/sessions/logout-others", { method: "POST" })))
+    await changeList("/api/sessions/logout-others", "POST")
     toast("Все другие сеансы завершены", "success")
   })
 

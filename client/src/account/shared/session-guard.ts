@@ -1,7 +1,8 @@
 import type { AuthReply } from "@contract/auth.ts"
 import { withLock } from "@/core/base/async.ts"
 import { loadConversation } from "@/core/chats/conversation-loader.ts"
-import { clearSession, getCachedUser, isSignedIn, saveSession } from "@/core/net/session.ts"
+import { api } from "@/core/net/api.ts"
+import { clearSession, getCachedUser, getRefreshToken, isSignedIn, saveSession } from "@/core/net/session.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { adoptIdentity, waitAccountWipe, wipeAccountData } from "@/core/vault/key-store.ts"
 import { getLockConfig, type LockConfig } from "@/core/vault/lock.ts"
@@ -33,14 +34,30 @@ async function mayReplace(): Promise<boolean> {
   )
 }
 
+/** Else it would stay among the account's devices, and new ones would wait for its approval. */
+function endOnServer(refreshToken: string | null): void {
+  const body = { refresh_token: refreshToken }
+  if (refreshToken) api("/api/auth/logout", { method: "POST", auth: false, body }).catch(() => {})
+}
+
 /** The last step of every sign-in: nothing is stored before it. `identity`: the account's private key. */
 export async function startSession(reply: AuthReply, identity: Uint8Array): Promise<void> {
+  try {
+    await storeSession(reply, identity)
+  } catch (error) {
+    endOnServer(reply.refresh_token)
+    throw error
+  }
+}
+
+async function storeSession(reply: AuthReply, identity: Uint8Array): Promise<void> {
   if (isOthersDevice(reply.user.id) && !(await mayReplace())) throw new Error("Вход отменён")
   await withLock(LOCK, async () => {
     // Without support for locks in the browser, the clean-up of this tab's start may still run.
     await waitAccountWipe()
     if (isOthersDevice(reply.user.id)) {
       // Left in place, that person's PIN would lock this one out.
+      endOnServer(getRefreshToken())
       clearSession()
       await wipeAccountData()
     }
