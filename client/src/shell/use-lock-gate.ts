@@ -6,11 +6,17 @@ import { silence } from "@/core/base/one-sound.ts"
 import { isDesktop } from "@/core/base/platform.ts"
 import { writeKey } from "@/core/base/storage.ts"
 import { listen, raise } from "@/core/base/window-events.ts"
-import { endIncomingSession, pendingCallAction, setStatusBarStyle } from "@/core/native/native.ts"
+import {
+  endIncomingSession,
+  pendingCallAction,
+  setScreenshotsAllowed,
+  setStatusBarDisguised,
+} from "@/core/native/native.ts"
 import { isSignedIn } from "@/core/net/session.ts"
 import {
   ensureDuressToken,
   getLockConfig,
+  isSelfDestructing,
   type LockConfig,
   markUnlocked,
   NO_LOCK,
@@ -80,10 +86,12 @@ export function useLockGate(signedIn: boolean) {
     wasSignedIn.current = signedIn
     // The account may have had its PIN in another tab before it signed in here.
     if (signedIn) return void getLockConfig().then(setConfig, () => {})
+    if (isSelfDestructing()) return
     wipeUnlessSignedIn().then(
       (next) => {
         setConfig(next)
         setUnlocked(true)
+        void setScreenshotsAllowed(next.allowScreenshots !== false)
       },
       (error) => console.warn("[wipe]", error),
     )
@@ -164,7 +172,7 @@ export function useLockGate(signedIn: boolean) {
     setDisguiseTitle(view ? DISGUISE_TITLES[view] : "")
   }, [view])
   useEffect(() => {
-    setStatusBarStyle(!(disguised && !REVIEW_MODE) && document.documentElement.dataset.theme === "light")
+    void setStatusBarDisguised(disguised && !REVIEW_MODE)
   }, [disguised])
 
   const enabled = config?.enabled === true

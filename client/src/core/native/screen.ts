@@ -20,9 +20,24 @@ export async function setScreenshotsAllowed(allowed: boolean): Promise<boolean> 
   return handle ? ask(() => handle.set({ on: !allowed }).then(() => true), false) : false
 }
 
-export async function setStatusBarStyle(light: boolean): Promise<void> {
+let isLight = false
+let isDisguised = false
+
+export function setStatusBarStyle(light: boolean): Promise<void> {
+  isLight = light
+  return paintStatusBar()
+}
+
+/** A disguise is dark, and the app behind it doesn't show through by its theme. */
+export function setStatusBarDisguised(disguised: boolean): Promise<void> {
+  isDisguised = disguised
+  return paintStatusBar()
+}
+
+async function paintStatusBar(): Promise<void> {
   const bar = statusBar()
   if (!bar) return
+  const light = isLight && !isDisguised
   await Promise.all([
     tell(() => bar.setStyle({ style: light ? "LIGHT" : "DARK" })),
     isAndroidNative && tell(() => bar.setBackgroundColor({ color: light ? "#ffffff" : "#070a08" })),
