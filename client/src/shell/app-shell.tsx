@@ -50,7 +50,7 @@ export function AppShell(props: AppShellProps) {
     app,
     toast,
     place: createNavigation(hasTab),
-    calls: createCallHandle(app.getState().on),
+    calls: createCallHandle(app.getState().on, (text) => toast(text, "error")),
   }))
   const { ready, bootError } = useApp(({ ready, bootError }) => ({ ready, bootError }))
   useRequests(parts)

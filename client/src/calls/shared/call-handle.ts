@@ -52,7 +52,11 @@ const EARLY_EVENTS = [
 ]
 const MOST_EARLY = 200
 
-export function createCallHandle(on: SocketActions["on"]): CallHandle {
+/** A call that began by itself long after the press would surprise both sides. */
+const PATIENCE_MS = 15_000
+
+/** `tell`: of a press that came to nothing. */
+export function createCallHandle(on: SocketActions["on"], tell: (text: string) => void): CallHandle {
   // A phone's shell may have been woken by a call.
   const store = createStore<CallState>(() => ({ busy: false, overLock: false, wanted: isNative }))
   const want = () => store.setState({ wanted: true })
@@ -64,14 +68,25 @@ export function createCallHandle(on: SocketActions["on"]): CallHandle {
       want()
     }),
   )
+  let forget = () => {}
   const withActions = (run: (actions: CallActions) => void) => {
     const { actions } = store.getState()
     if (actions) return run(actions)
+    // Who presses again means the same call, or another one in its place.
+    forget()
     const stop = store.subscribe(({ actions }) => {
       if (!actions) return
-      stop()
+      forget()
       run(actions)
     })
+    const timer = setTimeout(() => {
+      forget()
+      tell("Звонки не загрузились. Проверьте интернет и попробуйте ещё раз")
+    }, PATIENCE_MS)
+    forget = () => {
+      stop()
+      clearTimeout(timer)
+    }
     want()
   }
   return Object.assign(store, {

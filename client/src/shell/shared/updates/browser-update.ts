@@ -1,5 +1,5 @@
 import type { Workbox } from "workbox-window"
-import { withTimeout } from "@/core/base/async.ts"
+import { sleep, withTimeout } from "@/core/base/async.ts"
 import { CLIENT_VERSION } from "@/core/base/config.ts"
 import { askVersion, getUpdateInfo, setUpdateInfo, type UpdateInfo, unreachable } from "./update-info.ts"
 
@@ -8,6 +8,8 @@ const PAUSE_MS = 60_000
 const INSTALL_MS = 30_000
 /** A slow phone needs its time: reloaded before, the page would be the old one again. */
 const TAKE_OVER_MS = 15_000
+/** The old page is shown until the new one answers. */
+const LEAVE_MS = 10_000
 
 let registrar: Workbox | undefined
 let registration: ServiceWorkerRegistration | undefined
@@ -63,11 +65,17 @@ export async function checkInBrowser(): Promise<UpdateInfo | null> {
   return installing || registration.waiting ? offerUpdate() : getUpdateInfo()
 }
 
-/** Only this tab reloads: in another one somebody may be writing. */
-export function applyWebUpdate(): void {
-  const reload = () => location.reload()
+/** Only this tab reloads: in another one somebody may be writing. Ends when the person chose to stay after all. */
+export async function applyWebUpdate(): Promise<void> {
   const waiting = registration?.waiting
-  waiting?.addEventListener("statechange", () => waiting.state === "activated" && reload())
-  registrar?.messageSkipWaiting()
-  setTimeout(reload, waiting ? TAKE_OVER_MS : 0)
+  if (waiting) {
+    const activated = new Promise<void>((resolve) => {
+      waiting.addEventListener("statechange", () => waiting.state === "activated" && resolve())
+    })
+    registrar?.messageSkipWaiting()
+    await withTimeout(activated, TAKE_OVER_MS).catch(() => {})
+  }
+  // With something unsent, the browser asks first, and the page stands still meanwhile.
+  location.reload()
+  await sleep(LEAVE_MS)
 }

@@ -112,9 +112,10 @@ function WebSheet({ update, onClose }: Props<WebUpdate>) {
   const title = titleOf(update)
   if (applying) return <Frame title={title} text="Перезапускаем…" />
 
-  const apply = () => {
+  const apply = async () => {
     setApplying(true)
-    applyWebUpdate()
+    await applyWebUpdate()
+    setApplying(false)
   }
   return (
     <Frame
@@ -122,7 +123,7 @@ function WebSheet({ update, onClose }: Props<WebUpdate>) {
       text={`${currentOf(update)} Новая версия уже скачана — приложение перезапустится за секунду. Чаты и ключи сохранятся.`}
       onClose={onClose}
     >
-      <Go onClick={apply}>Обновить</Go>
+      <Go onClick={() => void apply()}>Обновить</Go>
       <Later onClick={onClose} />
     </Frame>
   )
