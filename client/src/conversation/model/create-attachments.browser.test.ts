@@ -150,8 +150,8 @@ test("documents that are picked together all answer the same message", () => {
   const asked = { id: 7, sender_id: 2, sender: { id: 2 }, meta: {}, payload: { t: "text", text: "Где отчёты?" } }
   composer.startReply(asked as unknown as ChatMessage)
   const large = new File([new Uint8Array(17_000_000)], "большой.pdf", { type: "application/pdf" })
-  attachments.addFiles([large, report])
-  expect(sent.map(({ replyToId }) => replyToId)).toEqual([7, 7])
+  attachments.addFiles([large, report, report])
+  expect(sent.map(({ replyToId }) => replyToId)).toEqual([7, 7, 7])
 })
 
 test("photos wait for the press, other files don't; one view is for one", () => {

@@ -226,10 +226,10 @@ export function createAttachments(screen: Around): Attachments {
       if (others.length === 0 || composer.checkSlowMode()) return
       // The photos that wait for the press have the same price.
       const access = media.length > 0 ? composer.getState().access : composer.takePostAccess()
-      const words = { ...composer.takeReply(), access, caption: "", sendId: newSendId() }
+      const reply = composer.takeReply()
       send(
-        others.map((file) => ({ item: attachmentDraft(file), options: {} })),
-        words,
+        others.map((file) => ({ item: attachmentDraft(file), options: reply })),
+        { ...reply, access, caption: "", sendId: newSendId() },
       )
     },
 

@@ -302,6 +302,8 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
         isOpen = false
         if (gesture) end(gesture)
         void endVoice("keep")
+        // Left open, it would record by itself as soon as the field is back.
+        closeRoundVideo()
       }
     },
   }

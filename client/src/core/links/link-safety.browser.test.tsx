@@ -69,6 +69,10 @@ describe("clicks", () => {
         <div className="messages">
           <a href="http://10.0.0.1/pay">в сообщении</a>
           <a href="https://example.com">обычная</a>
+          <a href="https://shop.example" data-site="shop.example">
+            <small>shop.example</small>
+            <b>iPhone</b>
+          </a>
           <a href="https://evil.example">https://bank.example/login</a>
           <a href="/@ivan">
             <b>внутренняя</b>
@@ -113,9 +117,10 @@ describe("clicks", () => {
     expect([handles, left.mock.calls.length]).toEqual([["ivan"], 0])
     await page.getByText("обычная").click()
     await page.getByText("в справке").click()
+    await page.getByText("iPhone").click()
     await page.getByText("в сообщении").click({ modifiers: ["Control"] })
     await page.getByText("внутренняя").click({ modifiers: ["Shift"] })
-    expect([handles.length, left.mock.calls.length, opened.mock.calls.length]).toEqual([1, 4, 0])
+    expect([handles.length, left.mock.calls.length, opened.mock.calls.length]).toEqual([1, 5, 0])
   })
 })
 

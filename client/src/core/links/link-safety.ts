@@ -106,7 +106,8 @@ export function installLinkInterceptor(): () => void {
     if (!anchor || !href) return
 
     const route = internalRoute(href)
-    const label = anchor.textContent
+    // A card's title and description may name other sites.
+    const label = (anchor as HTMLAnchorElement).dataset.site ?? anchor.textContent
     const isForeign = !route && /^https?:/i.test(href) && anchor.closest(".messages, .comments-list, .lightbox")
     const risky = isForeign && linkRisk(href, label)
     if (!route && !risky) return

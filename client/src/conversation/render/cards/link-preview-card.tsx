@@ -10,6 +10,7 @@ export function LinkPreviewCard({ preview, text }: { preview: LinkPreview; text:
   const description = clampText(preview.description, LIMITS.description)
   if (!host || !(title || description)) return null
   const site = clampText(preview.site, LIMITS.site)
+  const place = site && site.toLowerCase() !== host ? `${site} · ${host}` : host
   const image = typeof preview.image === "string" && DATA_IMAGE_RE.test(preview.image) && preview.image
   return (
     <a
@@ -17,9 +18,10 @@ export function LinkPreviewCard({ preview, text }: { preview: LinkPreview; text:
       href={url}
       target="_blank"
       rel="noopener noreferrer"
+      data-site={place}
       onClick={(event) => event.stopPropagation()}
     >
-      <small>{site && site.toLowerCase() !== host ? `${site} · ${host}` : host}</small>
+      <small>{place}</small>
       {title && <b>{title}</b>}
       {description && <span>{description}</span>}
       {image && <img src={image} alt="" loading="lazy" />}

@@ -38,7 +38,13 @@ export function BotLayer() {
           onClose={() => tools.setState((now) => (now.webApp === webApp ? { webApp: null } : now))}
         />
       )}
-      {cameraCheck && <AdultCamCheck channelId={cameraCheck} onClose={() => tools.setState({ cameraCheck: null })} />}
+      {cameraCheck && (
+        <AdultCamCheck
+          key={cameraCheck}
+          channelId={cameraCheck}
+          onClose={() => tools.setState({ cameraCheck: null })}
+        />
+      )}
     </>
   )
 }
