@@ -51,8 +51,8 @@ interface Broadcast {
   host: { user_id: number; session_id: string; socket: Socket }
   /** Calls off the end that waits for a lost host. */
   comeBack?: () => void
-  /** The private that ended with the host's connection: they still show it when they come back. */
-  lostPrivate?: Private | null
+  /** Whose connection a private ended with is told when they come back, by their id. */
+  missed: Map<number, { talk: Private; reason: string }>
   run: MediaRun
   viewers: Map<Socket, number>
   tips: Map<number, number>
@@ -114,6 +114,14 @@ function tellPrivate(app: Service, one: Broadcast, talk: Private, action: string
     ...{ action, reason },
     private: privateFor(app, one, talk, userId),
   }))
+}
+
+function tellMissed(app: Service, one: Broadcast, userId: number, socket: Socket) {
+  const missed = one.missed.get(userId)
+  if (!missed) return
+  one.missed.delete(userId)
+  const shown = privateFor(app, one, missed.talk, userId)
+  tell([socket], "live:private", { action: "ended", reason: missed.reason, private: shown })
 }
 
 /** Pays for the used part of the running minute, and gives the rest back. */
@@ -250,6 +258,7 @@ export function broadcasts(app: Service) {
       viewers: before?.viewers ?? new Map(),
       tips: before?.tips ?? new Map(),
       private: null,
+      missed: before?.missed ?? new Map(),
     })
     tellState(app, chat.id)
     if (before) return
@@ -263,17 +272,12 @@ export function broadcasts(app: Service) {
   sockets.on("live:resume", (call) => {
     const one = hosted(app, call)
     if (!one) return { ok: false }
-    const { lostPrivate } = one
     one.comeBack?.()
     one.comeBack = undefined
-    one.lostPrivate = undefined
     leaveHost(one, call.socket)
     one.host.socket = call.socket
     one.run = createMediaRun(one.run.mime)
-    if (lostPrivate) {
-      const shown = privateFor(app, one, lostPrivate, call.user.id)
-      tell([call.socket], "live:private", { action: "ended", reason: "host_lost", private: shown })
-    }
+    tellMissed(app, one, call.user.id, call.socket)
     return { ok: true }
   })
 
@@ -301,6 +305,7 @@ export function broadcasts(app: Service) {
     const one = watched(data.chat_id, user)
     one.viewers.set(socket, user.id)
     tellViewers(app, one)
+    tellMissed(app, one, user.id, socket)
     const { kind, title, started_at, private: talk } = one
     const isShut = talk?.status === "active"
     if (!isShut || talk.viewer.id === user.id) catchUp(one, socket)
@@ -309,12 +314,14 @@ export function broadcasts(app: Service) {
   })
   sockets.on("live:leave", ({ socket }) => leave(socket))
 
-  sockets.onDisconnect(({ socket }) => {
+  sockets.onDisconnect(({ socket, user }) => {
+    const talks = [...all.values()].map((one) => [one, one.private] as const)
     leave(socket)
-    for (const one of all.values()) {
+    for (const [one, talk] of talks) {
+      if (talk && !one.private) one.missed.set(user.id, { talk, reason: "viewer_left" })
       if (one.host.socket !== socket) continue
       // Nobody pays for a picture that stands still.
-      one.lostPrivate = one.private
+      if (one.private) one.missed.set(user.id, { talk: one.private, reason: "host_lost" })
       endPrivate(app, one, "host_lost")
       one.comeBack = clock.after(HOST_GRACE_MS, () => end(app, one, "host_lost"))
     }

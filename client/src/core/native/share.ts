@@ -8,21 +8,24 @@ interface Shared {
 
 export const canShare = (): boolean => isAndroidNative || typeof navigator.share === "function"
 
-/** True when shared, and when the person closed the share sheet; otherwise the caller copies the text. */
-export async function shareText({ title = "", text }: Partial<Shared> & Pick<Shared, "text">): Promise<boolean> {
+/** Null: there is no such sheet here, and the caller copies the text. */
+export async function shareText({
+  title = "",
+  text,
+}: Partial<Shared> & Pick<Shared, "text">): Promise<"shared" | "closed" | null> {
   const shell = plugin<{ share(what: Shared): Promise<void> }>("SystemShare", "android")
   if (shell) {
     try {
       await shell.share({ title, text })
-      return true
+      return "shared"
     } catch {
       // The browser's own sheet is next.
     }
   }
   try {
     await navigator.share({ title, text })
-    return true
+    return "shared"
   } catch (error) {
-    return (error as Error).name === "AbortError"
+    return (error as Error).name === "AbortError" ? "closed" : null
   }
 }

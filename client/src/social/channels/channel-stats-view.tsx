@@ -34,7 +34,7 @@ export function ChannelStatsView({ chat }: { chat: Chat }) {
 
   const share = async () => {
     const text = statsText(chat, stats)
-    if (canShare() && (await shareText({ title: `Статистика «${chat.name}»`, text }))) return
+    if (canShare() && (await shareText({ title: `Статистика «${chat.name}»`, text })) === "shared") return
     await copyAndTell(toast, text, "Статистика скопирована")
   }
   const figures: [value: string, label: string][] = [

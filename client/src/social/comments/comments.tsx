@@ -80,6 +80,7 @@ function Thread({ chat, postId }: Props) {
   const [load] = useAction(async (before?: number) => {
     setError(null)
     const query = before ? `?before=${before}` : ""
+    const known = listed.comments
     const page = await api<CommentsReply>(path + query).catch((reason: Error) => {
       if (before) throw reason
       setError(reason)
@@ -90,8 +91,15 @@ function Thread({ chat, postId }: Props) {
       follows.current = false
       held.current = body.scrollHeight - body.scrollTop
     }
-    // Again after an interruption it only brings what came meanwhile.
-    put(page.comments, before || !loaded ? page.more : undefined)
+    if (before) return put(page.comments, page.more)
+    // After an interruption: what was deleted meanwhile goes, and so does what no longer joins the newest page.
+    const joins = page.more && page.comments.some(({ id }) => known.has(id))
+    const first = joins ? Math.min(...page.comments.map(({ id }) => id)) : 0
+    setListed(({ comments, more }) => ({
+      comments: new Map([...comments].filter(([id]) => id < first || !known.has(id))),
+      more,
+    }))
+    put(page.comments, joins ? undefined : page.more)
     setLoaded(true)
   })
 
