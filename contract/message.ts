@@ -233,7 +233,8 @@ export interface UploadStateReply {
 /** What the service tells about messages. */
 export interface MessageEvents {
   "message:new": Message
-  "message:read": { chat_id: number; user_id: number; message_ids: number[]; read_at: ServerTime }
+  /** `topic_id`: only what was said in it was read, though older messages may wait elsewhere in the group. */
+  "message:read": { chat_id: number; user_id: number; message_ids: number[]; read_at: ServerTime; topic_id?: number }
   "message:delivered": { chat_id: number; up_to: number }
   "message:edited": Message
   "message:deleted": { chat_id: number; message_id: number }

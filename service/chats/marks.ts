@@ -38,7 +38,7 @@ export function marks(app: Service) {
     if (topicId === undefined) store.members.put(Object.assign(me, { read_to: upTo }))
     else store.readTopic(me, topicId, upTo)
     deliver(entry, upTo)
-    const event = { chat_id: chat.id, ...mark, message_ids: unread.map((message) => message.id) }
+    const event = { chat_id: chat.id, ...mark, message_ids: unread.map((message) => message.id), topic_id: topicId }
     if (chat.type === "channel") return sockets.sendTo(me.user_id, "message:read", () => event)
     for (const message of unread) {
       message.reads.push(mark)

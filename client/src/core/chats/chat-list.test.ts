@@ -65,6 +65,8 @@ test("read marks of others go to the last message, my own to the counter", () =>
     markRead(from, { chat_id: 1, user_id, message_ids, read_at: "2025-01-01 10:00:00" }, 7)
   expect(read(7, [8])).toMatchObject({ unread: 2, _readUpTo: 8 })
   expect(read(7, [8, 9])).toMatchObject({ unread: 0, _readUpTo: 9 })
+  const inTopic = { chat_id: 1, user_id: 7, message_ids: [9], read_at: "2025-01-01 10:00:00", topic_id: 3 }
+  expect(markRead(one, inTopic, 7)).toBe(one)
   expect(read(8, [8])).toBe(one)
   const seen = read(8, [9])
   expect(seen).toMatchObject({ unread: 2, last_message: { reads: [{ user_id: 8 }] } })

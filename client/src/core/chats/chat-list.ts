@@ -85,6 +85,8 @@ export function changeChat(chats: Chat[], chatId: number, change: (chat: Chat) =
 export function markRead(chat: Chat, event: SocketEvents["message:read"], myId: number): Chat {
   const last = chat.last_message
   if (event.user_id === myId) {
+    // How much is left in the other topics, "chat:updated" tells.
+    if (event.topic_id !== undefined) return chat
     const _readUpTo = Math.max(chat._readUpTo ?? 0, ...event.message_ids)
     return { ...chat, _readUpTo, unread: last && last.id > 0 && _readUpTo >= last.id ? 0 : chat.unread }
   }
