@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import type { ChatMessage } from "../../shared/message.ts"
 import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
-import { firstUnread } from "./unread.ts"
+import { firstUnread, newSinceRead } from "./unread.ts"
 
 const message = (id: number | string, more: object = {}): ChatMessage =>
   ({
@@ -40,6 +40,17 @@ test("the unread messages begin a run; their place is counted back among those o
   const anchor = firstUnread(messages, 2, 7)
   expect(draw(listEntries(messages, { deliveredId: 0, anchor }))).toBe("|(1 2) !(3) (4) (5)")
   expect([firstUnread(messages, 0, 7), firstUnread(messages, 99, 7), firstUnread([], 3, 7)]).toEqual([null, 1, null])
+})
+
+test.each<[string, object[], number]>([
+  ["after what I have read", [{}, { reads: [{ user_id: 7 }] }, {}, {}], 2],
+  ["after what I wrote", [{ sender_id: 7 }, {}], 1],
+  ["all of it is read", [{ reads: [{ user_id: 7 }] }, { type: "system" }, { meta: { call: {} } }], 0],
+  ["no such message is loaded", [{}, {}], 0],
+])("what is new, told by the messages themselves: %s", (_, rows, count) => {
+  const messages = rows.map((more, index) => message(index + 1, { reads: [], ...more }))
+  expect(newSinceRead(messages, 0, 7)).toBe(count)
+  expect(newSinceRead(messages, messages.length, 7)).toBe(0)
 })
 
 test("an album is one entry in its own order; where nothing changed everything stays the same object", () => {

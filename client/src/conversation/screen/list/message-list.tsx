@@ -23,7 +23,7 @@ import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
 import { MessageBlock, type SharedRowProps, type TopicTag } from "./message-block.tsx"
 import css from "./message-list.module.css"
 import { useRowActions } from "./row-actions.ts"
-import { firstUnread } from "./unread.ts"
+import { firstUnread, newSinceRead } from "./unread.ts"
 import { useFileDrop } from "./use-file-drop.ts"
 
 const SKELETON = [62, 40, 74, 33, 55, 46]
@@ -70,14 +70,18 @@ function useSharedRowProps(): SharedRowProps {
 function useUnreadAnchor(): { anchor: MessageId | null; unread: number } {
   const screen = useOpenScreen()
   // The engine's read mark sets the chat's own count to zero.
-  const [unread] = useState(() => screen.chat().unread ?? 0)
-  const [found, setFound] = useState<{ anchor: MessageId | null } | null>(null)
+  const [{ type, unread = 0, _readUpTo = 0 }] = useState(screen.chat)
+  const [found, setFound] = useState<{ anchor: MessageId | null; unread: number } | null>(null)
   const ready = useMessages(({ loading, messages }) => !loading && messages.length > 0)
   if (ready && !found) {
-    const { messages } = screen.conversation.getState()
-    setFound({ anchor: firstUnread(messages, unread, screen.app.getState().user.id) })
+    const { messages, loadError } = screen.conversation.getState()
+    const myId = screen.app.getState().user.id
+    // Posts of channels and what this device kept don't tell what I have read.
+    const isTold = type !== "channel" && !loadError
+    const count = isTold ? Math.max(unread, newSinceRead(messages, _readUpTo, myId)) : unread
+    setFound({ anchor: firstUnread(messages, count, myId), unread: count })
   }
-  return { anchor: found?.anchor ?? null, unread }
+  return found ?? { anchor: null, unread }
 }
 
 const HISTORY_PAUSE_MS = 1000
