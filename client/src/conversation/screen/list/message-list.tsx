@@ -132,8 +132,14 @@ export const MessageList = memo(function MessageList() {
   useEffect(() => {
     if (loading) return
     let timer: ReturnType<typeof setTimeout> | undefined
+    const canFollow = (target: number) => {
+      if (!loadError || conversation.getState().messages.some(({ id }) => id === target)) return true
+      // Nobody can tell whether it still exists.
+      screen.toast("Сообщение ещё не загружено — нет соединения")
+      return false
+    }
     const follow = () => {
-      const target = takePendingJump(screen.chatId)
+      const target = takePendingJump(screen.chatId, canFollow)
       if (target !== null) timer = setTimeout(() => void screen.tools.findMessage(target), JUMP_PAUSE_MS)
     }
     follow()
@@ -142,7 +148,7 @@ export const MessageList = memo(function MessageList() {
       off()
       clearTimeout(timer)
     }
-  }, [loading, screen])
+  }, [loading, loadError, conversation, screen])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reports what the change has brought
   useEffect(() => {
