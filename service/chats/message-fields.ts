@@ -73,7 +73,7 @@ export function checkSealed(chat: ChatRecord, content: unknown, keyVersion: numb
   return content
 }
 
-export function checkRights(app: Service, entry: Entry, hasFile: boolean, album: string | undefined) {
+export function checkRights(app: Service, entry: Entry, hasFile: boolean) {
   const { store, chat, me } = entry
   checkMayWrite(app, entry)
   if (hasFile && !may(chat, me, "media")) throw forbidden("Отправлять файлы в этой группе могут только администраторы")
@@ -81,6 +81,10 @@ export function checkRights(app: Service, entry: Entry, hasFile: boolean, album:
     const peerId = store.membersOf(chat.id).find((member) => member !== me)!.user_id
     if (!app.accounts.users.get(peerId)) throw new Failure(410, "Собеседник удалил свой аккаунт")
   }
+}
+
+/** Slow mode counts when a message goes out, not when it is written for later. */
+export function checkPace(app: Service, { store, chat, me }: Entry, album?: string) {
   if (chat.type !== "group" || !chat.slow_sec || isAdmin(me)) return
   const own = store.lineOf(chat.id).findLast((message) => message.sender_id === me.user_id && message.type !== "system")
   // The photos of one album are one thing said.

@@ -229,6 +229,8 @@ test("slow mode holds plain members back, but not the photos of one album", asyn
   await sendForm(boris, { album: "a", album_i: "0", file: new Blob(["1"]) })
   await sendForm(boris, { album: "a", album_i: "1", file: new Blob(["2"]) })
   await expect(boris.say(chat)).rejects.toEqual(refused(429, "SLOW_MODE"))
+  const later = { content: seal(), client_id: "later", send_at: new Date(service.app.clock.now() + 60_000) }
+  await boris.call("POST", `/api/chats/${chat.id}/scheduled`, later)
   await anna.say(chat)
   await anna.say(chat)
   service.app.clock.advance(30_000)

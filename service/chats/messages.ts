@@ -24,7 +24,16 @@ import { hasRight, isAdmin } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 import { messageFor, personOf } from "./chat-views.ts"
 import { noteAction } from "./group-log.ts"
-import { checkRights, checkSealed, isPlain, LONGEST_TEXT, readContent, readFields, readMeta } from "./message-fields.ts"
+import {
+  checkPace,
+  checkRights,
+  checkSealed,
+  isPlain,
+  LONGEST_TEXT,
+  readContent,
+  readFields,
+  readMeta,
+} from "./message-fields.ts"
 import { pollFrom } from "./polls.ts"
 import { topicFor } from "./topics.ts"
 import { checkSize, finishedUpload, largestForm } from "./uploads.ts"
@@ -52,7 +61,8 @@ export function messages(app: Service) {
     const uploadId = fields.text("upload_id")
     const hasFile = Boolean(bytes || uploadId)
     const content = readContent(chat, fields, hasFile)
-    checkRights(app, entry, hasFile, fields.text("album"))
+    checkRights(app, entry, hasFile)
+    checkPace(app, entry, fields.text("album"))
     const upload = uploadId ? finishedUpload(app, call.user.id, uploadId) : null
     if (bytes) checkSize(app, call.user, bytes.length)
     const meta = readMeta(entry, fields, { clientId, author: call.user.display_name, now: clock.now() })

@@ -8,7 +8,7 @@ import { type Draft, openChat, postMessage } from "./chat-ops.ts"
 import type { MessageRecord } from "./chat-records.ts"
 import { chatStore } from "./chat-store.ts"
 import { messageFor } from "./chat-views.ts"
-import { checkRights, checkSealed, isPlain, readFields, readMeta } from "./message-fields.ts"
+import { checkPace, checkRights, checkSealed, isPlain, readFields, readMeta } from "./message-fields.ts"
 import { topicFor } from "./topics.ts"
 import { checkSize, largestForm } from "./uploads.ts"
 
@@ -58,7 +58,8 @@ export function scheduled(app: Service) {
   /** Nothing waits between the check and the post: the timer and "send now" can't both send it. */
   const send = (row: ScheduledRecord): MessageRecord => {
     const entry = openChat(app, row.sender_id, row.chat_id)
-    checkRights(app, entry, Boolean(row.draft.file), undefined)
+    checkRights(app, entry, Boolean(row.draft.file))
+    checkPace(app, entry)
     const message = postMessage(app, entry.chat, row.sender_id, {
       ...row.draft,
       topic_id: topicFor(app, entry, row.draft.topic_id),
@@ -84,7 +85,7 @@ export function scheduled(app: Service) {
       const moved = known.message_id ? known : rows.put({ ...known, at, failed: undefined })
       return { scheduled: viewOf(moved) }
     }
-    checkRights(app, entry, Boolean(bytes), undefined)
+    checkRights(app, entry, Boolean(bytes))
     if (bytes) checkSize(app, user, bytes.length)
     const key_version = fields.number("key_version") ?? 1
     const content = checkSealed(chat, fields.text("content"), key_version)
