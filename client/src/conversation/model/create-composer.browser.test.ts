@@ -21,8 +21,9 @@ import type { ChatMessage } from "../shared/message.ts"
 import { createComposer } from "./create-composer.ts"
 
 const ME = 1
+const BORIS = { id: 2, username: "Boris_77", display_name: "Борис" }
 const message = (id: number | string, text: string, more: object = {}) =>
-  ({ id, sender_id: 2, type: "e2e", meta: {}, payload: { t: "text", text }, ...more }) as ChatMessage
+  ({ id, sender_id: 2, sender: BORIS, type: "e2e", meta: {}, payload: { t: "text", text }, ...more }) as ChatMessage
 const seconds = (ago: number) => new Date(Date.now() - ago * 1000).toISOString()
 
 const closes: (() => void)[] = []
@@ -282,6 +283,12 @@ test("a group's message names whom it mentions and whom it answers", () => {
   expect(mentionsOf("@vera", "group", question)).toEqual([3, 2])
   expect(mentionsOf("@boris_77", "group", question)).toEqual([2])
   expect(mentionsOf("@vera", "direct")).toBeUndefined()
+
+  // After a start without a connection nobody knows the members.
+  const { composer, say, sent } = open({ type: "group" }, { messages: [question, message(8, "ответ")] })
+  expect(composer.mentionsAt("@bo", 3)).toHaveLength(1)
+  say("@boris_77")
+  expect(sent[0]!.options?.mentions).toEqual([2])
 })
 
 test("an answer given back by a notification joins what is typed", () => {

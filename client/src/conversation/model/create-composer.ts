@@ -258,7 +258,9 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
 
   const otherMembers = () => {
     const me = app.getState().user.id
-    return (chat().members ?? []).filter(({ id, is_bot }) => id !== me && !is_bot)
+    // The copy of the chat that this device kept has no members: then those are known who have written lately.
+    const senders = () => new Map(conversation.getState().messages.map(({ sender }) => [sender.id, sender])).values()
+    return (chat().members ?? [...senders()]).filter(({ id, is_bot }) => id !== me && !is_bot)
   }
   /** The server can't read who is meant. */
   const mentionsFor = (text: string, replyTarget: ChatMessage | null) => {
