@@ -34,17 +34,16 @@ function enginesOf(app: AppStore, handle: CallHandle): Engines {
   const { one, group } = made
   engines.set(app, made)
   // One call at a time: each engine hears of the other's.
-  const compare = () => {
-    const groupCall = group.getState().call
-    one.setBusyElsewhere(groupCall !== null && groupCall.status !== "ringing-in")
-    group.setBusyElsewhere(one.getState().call !== null)
-  }
   one.subscribe(({ call }, old) => {
-    if (Boolean(call) !== Boolean(old.call)) compare()
-    // Whoever has taken a call must not hear another one ring into it.
-    if (call?.status === "connecting" && group.getState().call?.adhoc) group.decline("busy")
+    if (Boolean(call) !== Boolean(old.call)) group.setBusyElsewhere(call !== null)
+    // Whoever has taken a call must neither hear another one ring into it nor be heard in two.
+    const other = call?.status === "connecting" ? group.getState().call : null
+    if (other && other.status !== "ringing-in") group.leave()
+    else if (other?.adhoc) group.decline("busy")
   })
-  group.subscribe(({ call }, old) => call?.status !== old.call?.status && compare())
+  group.subscribe(({ call }, old) => {
+    if (call?.status !== old.call?.status) one.setBusyElsewhere(call !== null && call.status !== "ringing-in")
+  })
   for (const [event, payload] of handle.takeEarly()) {
     one.take(event, payload)
     group.take(event, payload)
@@ -203,12 +202,7 @@ export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
         waiting={waiting}
         compact={call?.pip || groupCall?.pip}
         onDecline={one.declineWaiting}
-        onAnswer={() => {
-          const inGroup = group.getState().call
-          // Left first, the group call would let the waiting one ring.
-          one.answerWaiting()
-          if (inGroup && inGroup.status !== "ringing-in") group.leave()
-        }}
+        onAnswer={one.answerWaiting}
       />
       {denied && (
         <CallDeniedSheet key={`${denied.peer.id}/${denied.call_type}`} denied={denied} onClose={one.clearDenied} />
