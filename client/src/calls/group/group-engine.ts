@@ -12,7 +12,7 @@ import { endCallKit } from "@/core/notifications/callkit.ts"
 import { fetchChatKey } from "@/core/vault/chat-keys.ts"
 import { hearCalls } from "../media/call-events.ts"
 import { createTimers, fetchIceServers, getCallMedia, isSeen, mediaErrorText } from "../media/call-media.ts"
-import { type Capture, type CaptureHost, createCapture } from "../media/capture.ts"
+import { type Capture, type CaptureHost, chooseVoiceMask, createCapture } from "../media/capture.ts"
 import { prepareIosCallAudio } from "../media/ios-route.ts"
 import { createNativeActions } from "../media/native-actions.ts"
 import { createNativeAudio, hasNativeRoute } from "../media/native-audio.ts"
@@ -44,6 +44,8 @@ interface Talk {
   /** The request to enter, to be sent again in full. */
   request?: ClientEvents["gcall:start"]
   capture: Capture | null
+  /** Chosen before there was a microphone. */
+  mask?: MaskKind | null
   servers?: IceServer[]
   mesh: Mesh | null
   sfu: SfuSession | null
@@ -191,7 +193,7 @@ export function createGroupEngine(app: AppStore) {
     const muted = options.muted ?? voice
     const speaker = hasNativeRoute() ? (options.speaker ?? (call_type === "video" || voice)) : undefined
     prepareIosCallAudio()
-    const mine: Talk = { chatId: chat.id, capture: null, mesh: null, sfu: null }
+    const mine: Talk = { chatId: chat.id, capture: null, mask: options.voiceMask, mesh: null, sfu: null }
     talk = mine
     systemCall = options.moved
     if (options.moved) {
@@ -222,7 +224,7 @@ export function createGroupEngine(app: AppStore) {
       const title = chat.name || (adhoc ? "Звонок" : "Групповой звонок")
       void audio.begin({ video: call_type === "video", title, speaker: options.speaker })
     }
-    await Promise.all([capture.applySavedVoiceMask(options.voiceMask), options.blurred && capture.keepBlur()])
+    await Promise.all([capture.applySavedVoiceMask(mine.mask), options.blurred && capture.keepBlur()])
     const servers = await fetchIceServers(app.getState().iceServers, request)
     if (!isOn(mine)) return
     mine.servers = servers
@@ -579,7 +581,7 @@ export function createGroupEngine(app: AppStore) {
       if (view().call?.status === "active") await talk?.capture?.shareScreen(on)
     },
     setBlur: async (on: boolean) => talk?.capture?.setBlur(on),
-    setVoiceMask: async (kind: MaskKind | null) => talk?.capture?.setVoiceMask(kind),
+    setVoiceMask: (kind: MaskKind | null) => chooseVoiceMask(talk, kind, update),
     toggleSpeaker: audio.toggleSpeaker,
     clearError: () => store.setState({ error: null }),
     clearNotice: () => store.setState({ notice: null }),

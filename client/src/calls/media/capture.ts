@@ -356,3 +356,16 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
 }
 
 export type Capture = ReturnType<typeof createCapture>
+
+/** Chosen before there is a microphone, the mask goes on with it. */
+export async function chooseVoiceMask(
+  talk: { capture: Capture | null; mask?: MaskKind | null } | null,
+  kind: MaskKind | null,
+  show: CaptureHost["show"],
+): Promise<void> {
+  if (talk?.capture) return talk.capture.setVoiceMask(kind)
+  if (!talk) return
+  if (kind) saveVoiceMaskPref({ kind })
+  talk.mask = kind
+  show({ voiceMask: kind, maskError: null })
+}

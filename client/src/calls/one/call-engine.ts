@@ -26,13 +26,13 @@ import {
   videoTransceiver,
   waitIceGathering,
 } from "../media/call-media.ts"
-import { type Capture, createCapture } from "../media/capture.ts"
+import { type Capture, chooseVoiceMask, createCapture } from "../media/capture.ts"
 import { prepareIosCallAudio } from "../media/ios-route.ts"
 import { createNativeActions } from "../media/native-actions.ts"
 import { createNativeAudio, hasNativeRoute } from "../media/native-audio.ts"
 import { isSameCall, ring } from "../media/ringing.ts"
 import { playBusyTone, startRingback } from "../media/tones.ts"
-import { type MaskKind, saveVoiceMaskPref } from "../shared/voice-mask.ts"
+import type { MaskKind } from "../shared/voice-mask.ts"
 import type { CallMoved, CallState, CallView } from "./call-state.ts"
 import { createPeerLink, type PeerLink, prewarmPeer, type TellPeer } from "./peer-link.ts"
 import { createWaitingCall } from "./waiting-call.ts"
@@ -706,13 +706,7 @@ export function createCallEngine(app: AppStore) {
     shareScreen,
     setBlur: async (on: boolean) => talk?.capture?.setBlur(on),
     toggleSpeaker: audio.toggleSpeaker,
-    async setVoiceMask(kind: MaskKind | null) {
-      if (talk?.capture) return talk.capture.setVoiceMask(kind)
-      if (!talk) return
-      if (kind) saveVoiceMaskPref({ kind })
-      talk.mask = kind
-      update({ voiceMask: kind, maskError: null })
-    },
+    setVoiceMask: (kind: MaskKind | null) => chooseVoiceMask(talk, kind, update),
     async enterPip(): Promise<boolean> {
       if (hasCallSession()) return enterCallPip()
       const video = document.querySelector<HTMLVideoElement>(":is(.call-overlay, .call-mini) video.remote")

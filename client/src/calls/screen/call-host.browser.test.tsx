@@ -21,13 +21,14 @@ const vibrate = vi.spyOn(navigator, "vibrate").mockReturnValue(true)
 /** Its sound begins and ends together with the vibration. */
 const rings = () => ![undefined, 0].includes(vibrate.mock.lastCall?.[0] as 0 | undefined)
 const connections: RTCPeerConnection[] = []
+const openMicrophone = async () => new AudioContext().createMediaStreamDestination().stream
+const getUserMedia = vi.spyOn(navigator.mediaDevices, "getUserMedia")
 
 beforeEach(() => {
   vibrate.mockClear()
   setNoiseSuppression(false)
-  vi.spyOn(navigator.mediaDevices, "getUserMedia").mockImplementation(
-    async () => new AudioContext().createMediaStreamDestination().stream,
-  )
+  getUserMedia.mockImplementation(openMicrophone)
+  connections.length = 0
   const { RTCPeerConnection: Real } = window
   vi.stubGlobal(
     "RTCPeerConnection",
@@ -73,6 +74,7 @@ async function open() {
   )
   const { sdp } = await new RTCPeerConnection().createOffer({ offerToReceiveAudio: true })
   return {
+    handle,
     told,
     hear,
     async talkTo(peer: User) {
@@ -112,4 +114,23 @@ test("who waits goes on waiting while the call takes in a third person, and answ
   raise("vm:accept-call", String(vera.id))
   await expect.poll(() => told).toContain("call:accept")
   expect(told).toContain("gcall:leave")
+})
+
+test("a mask chosen while a group call connects is all that the others hear of the voice", async () => {
+  const { handle, hear, told } = await open()
+  let allow = () => {}
+  const allowed = new Promise<void>((done) => {
+    allow = done
+  })
+  const voice = await openMicrophone()
+  getUserMedia.mockReturnValueOnce(allowed.then(() => voice))
+  handle.startCall({ id: 9, type: "group", name: "Дача" } as Chat, "audio")
+  await page.getByRole("button", { name: "Маска голоса" }).click()
+  await page.getByRole("button", { name: "Робот" }).click()
+  allow()
+  await expect.poll(() => told).toContain("gcall:start")
+  hear("gcall:joined", { chat_id: 9, call_type: "audio", participants: [anna, boris], ringing: [], peers: [boris.id] })
+  const sent = () => connections.flatMap((one) => one.getSenders().flatMap(({ track }) => track ?? []))
+  await expect.poll(sent).toHaveLength(1)
+  expect(sent()[0]).not.toBe(voice.getAudioTracks()[0])
 })
