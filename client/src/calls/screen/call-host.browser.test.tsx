@@ -41,6 +41,7 @@ beforeEach(() => {
   )
 })
 afterEach(() => {
+  document.body.classList.remove("vm-locked")
   raise("vm:session-over")
   vi.unstubAllGlobals()
 })
@@ -92,9 +93,10 @@ async function open() {
 }
 const waiting = page.getByText("Звонит · вы сейчас разговариваете")
 
-test("who waits rings aloud once the call is over", async () => {
+test("who waits is seen over the app lock too, and rings aloud once the call is over", async () => {
   const { talkTo, isCalledBy, hear } = await open()
   await talkTo(boris)
+  document.body.classList.add("vm-locked")
   isCalledBy(vera)
   await expect.element(waiting).toBeVisible()
   expect(rings()).toBe(false)
