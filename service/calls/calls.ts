@@ -9,6 +9,7 @@ import { chatStore } from "../chats/chat-store.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { sendPush } from "../people/push.ts"
 import { type CallRecord, callStore, finishCall, otherSide, refusalFor } from "./call-records.ts"
+import { groupCalls } from "./group-records.ts"
 import { createTabLine } from "./tab-line.ts"
 
 /** Both sides stop ringing by themselves after 45 s: whoever is still here then has lost the end. */
@@ -33,6 +34,7 @@ export function calls(app: Service) {
   const store = callStore(app)
   const line = createTabLine(app)
   const { table } = store
+  const groups = groupCalls(app)
 
   /** To the tab in which that person talks. */
   function tell<Name extends keyof SocketEvents>(
@@ -80,11 +82,25 @@ export function calls(app: Service) {
   /** The call with the person named, as long as it rings or runs. */
   const callWith = (event: SocketCall) => store.liveBetween(event.user.id, peerOf(event))
   const isHere = (call: CallRecord, { user, socket }: SocketCall) => call.tabs[user.id]?.tab === tabOf(socket)
-  /** Where somebody talks or calls. */
-  const talkOf = (userId: number) => store.live().find(({ tabs }) => tabs[userId])?.tabs[userId]
+  /** Where somebody talks or calls, with one person or several. A page that has gone keeps no other from ringing. */
+  const talkOf = (userId: number) => {
+    const open = sockets.socketsOf(userId).map(tabOf)
+    const places = [
+      ...store.live().map(({ tabs }) => tabs[userId]),
+      ...groups.all().map((one) => groups.seatOf(one, userId)),
+    ]
+    return places.find((place) => place && open.includes(place.tab))
+  }
+  /** In another tab of the same browser, which has one microphone. */
+  const talksBeside = ({ user, session, socket }: Pick<SocketCall, "user" | "session" | "socket">) => {
+    const talk = talkOf(user.id)
+    return talk?.session === session.id && talk.tab !== tabOf(socket)
+  }
   const placeOf = ({ socket, session }: SocketCall) => ({ tab: tabOf(socket), session: session.id })
 
-  sockets.on("call:check", ({ user, data }): CallCheck => {
+  sockets.on("call:check", (event): CallCheck => {
+    const { user, data } = event
+    if (talksBeside(event)) return { ok: false, code: "BUSY", reason: "Вы уже разговариваете в другой вкладке" }
     return refusalFor(app, user.id, Number(data.to_user_id), kindOf(data.call_type)) ?? { ok: true, relay: false }
   })
 
@@ -215,9 +231,9 @@ export function calls(app: Service) {
     pass(event, "call:video", { from_user_id: event.user.id, on: event.data.on === true }),
   )
 
-  sockets.onConnect(({ user, session, socket }) => {
-    const busy = talkOf(user.id)
-    const isBeside = busy?.session === session.id && busy.tab !== tabOf(socket)
+  sockets.onConnect((who) => {
+    const { user, socket } = who
+    const isBeside = talksBeside(who)
     for (const call of store.live()) {
       if (call.callee_id !== user.id) continue
       if (call.status === "ringing") !isBeside && socket.emit("call:incoming", inviteFor(call))

@@ -112,6 +112,22 @@ test("whoever comes back after the call is over rings nobody, and in a running o
   expect(await veras.hears()).toEqual([])
 })
 
+test("during a group's call only its own page hears of another one, and the page beside it begins none", async () => {
+  const { people, tabs } = await open(2)
+  const [anna, boris] = people as [Person, Person]
+  const [annas, boriss] = tabs as [Tab, Tab]
+  const beside = await anna.tab("2")
+  await annas.send("gcall:start", await openGroup([anna, boris]))
+  await talk([boris, anna], [boriss, annas])
+  expect(await annas.hears()).toContain("call:incoming")
+  expect(await beside.hears()).not.toContain("call:incoming")
+  const toBoris = { to_user_id: boris.id, call_type: "audio" }
+  expect(await beside.send("call:check", toBoris)).toMatchObject({ ok: false })
+  // Its leave may be lost.
+  annas.socket.disconnect()
+  await expect.poll(() => beside.send("call:check", toBoris)).toMatchObject({ ok: true })
+})
+
 test("who may not begin a group's call may enter it; whoever is removed is out", async () => {
   const { people, tabs } = await open(2)
   const [anna, boris] = people as [Person, Person]
