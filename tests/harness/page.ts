@@ -95,6 +95,18 @@ export async function openTab(beside: Page): Promise<Page> {
   return page
 }
 
+export async function openSettings(page: Page): Promise<void> {
+  await page.getByRole("navigation").getByRole("button", { name: "Настройки" }).click()
+  await expect(page.getByRole("heading", { name: "Настройки" })).toBeVisible()
+}
+
+export async function setPin({ page }: { page: Page }, pin: string): Promise<void> {
+  await openSettings(page)
+  await page.getByRole("switch", { name: "PIN-код на вход" }).click()
+  await page.keyboard.type(pin + pin)
+  await hasSaid(page, "PIN включён")
+}
+
 /** The next thing that the page sends there arrives, and it never learns so. */
 export async function loseAnswer(page: Page, url: string): Promise<void> {
   let isLost = false

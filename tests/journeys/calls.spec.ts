@@ -1,6 +1,6 @@
 import type { Page } from "playwright/test"
 import { hearsPeople, seesPeople } from "../harness/calls.ts"
-import { expect, hasSaid, openTab, test } from "../harness/page.ts"
+import { expect, hasSaid, openTab, setPin, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const callOn = (page: Page) => page.getByRole("dialog", { name: /^Звонок/ })
@@ -84,6 +84,24 @@ test("with cameras and a screen two go on talking: somebody else calls, the netw
   await button(boris, "Завершить").click()
   for (const page of [anna, boris]) await expect(callOn(page)).toBeHidden()
   await expect(anna.getByText("Исходящий видеозвонок")).toHaveCount(1)
+})
+
+test("whoever answers over the lock can open the app and talk on", async ({ person, service }) => {
+  const [anna, boris] = [await person("Анна"), await person("Борис", "desktop")]
+  const { page } = anna
+  await (await openSealedChat(service.origin, anna, boris)).say("Привет")
+  await setPin(anna, "1234")
+  await page.reload()
+  await expect(page.getByText("Введите PIN-код")).toBeVisible()
+  await boris.page.getByText("Анна").click()
+  await button(boris.page, "Аудиозвонок").click()
+  await button(page, "Принять").click()
+  await button(page, "Свернуть звонок").click()
+  await page.keyboard.type("1234")
+  await page.getByText("Борис").first().click()
+  await expect(page.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
+  await button(page, "Вернуться к звонку").click()
+  await expect(callOn(page).getByText(/^\d\d:\d\d$/)).toBeVisible()
 })
 
 test("whoever signs out has hung up, and is called no more", async ({ person, service }) => {

@@ -1,13 +1,8 @@
 import type { Page } from "playwright/test"
-import { expect, hasSaid, type Person, signIn, test } from "../harness/page.ts"
+import { expect, hasSaid, openSettings, type Person, setPin, signIn, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name })
 const toggle = (page: Page, name: string | RegExp) => page.getByRole("switch", { name })
-
-async function openSettings(page: Page) {
-  await page.getByRole("navigation").getByRole("button", { name: "Настройки" }).click()
-  await expect(page.getByRole("heading", { name: "Настройки" })).toBeVisible()
-}
 
 async function confirmPassword(page: Page, password: string) {
   await page.getByPlaceholder("Ваш пароль").fill(password)
@@ -20,13 +15,6 @@ async function expectDeleted({ page, login, password }: Person) {
   await page.getByLabel("Пароль", { exact: true }).fill(password)
   await page.keyboard.press("Enter")
   await expect(page.getByText("Неверный логин или пароль")).toBeVisible()
-}
-
-async function setPin({ page }: Person, pin: string) {
-  await openSettings(page)
-  await toggle(page, "PIN-код на вход").click()
-  await page.keyboard.type(pin + pin)
-  await hasSaid(page, "PIN включён")
 }
 
 test("a new device waits until the first one lets it in; the recovery code needs nobody", async ({

@@ -65,7 +65,7 @@ async function open() {
   const hear = (event: string, payload: object) => {
     for (const handler of handlers.get(event) ?? []) handler(payload)
   }
-  const handle = createCallHandle(app.getState().on)
+  const handle = createCallHandle(app.getState().on, () => {})
   await render(
     <AppContext value={app}>
       <ToastProvider>

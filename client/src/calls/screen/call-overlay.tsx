@@ -55,7 +55,7 @@ function statusText(call: CallState, clock: ReactNode): ReactNode {
 
 /** The whole screen of a call between two, its small pill, and its picture in a picture. */
 export function CallOverlay(props: CallOverlayProps) {
-  const { call, localStream, remoteStream, locked, onHangup, onToggleMute, onEnterPip } = props
+  const { call, localStream, remoteStream, onHangup, onToggleMute, onEnterPip } = props
   const { status, call_type, myVideo = false, peerVideo = false, camOff, pip } = call
   const { level, clock, minimised, setMinimised } = useCallWindow(call)
   const [swapped, setSwapped] = useState(false)
@@ -69,7 +69,7 @@ export function CallOverlay(props: CallOverlayProps) {
   const isVideoCall = call_type === "video"
   const hasVideo = isVideoCall || myVideo || peerVideo
   const preCallVideo = hasVideo && ["ringing-in", "ringing-out", "connecting"].includes(status)
-  const isPill = minimised && isActive && !pip && !locked
+  const isPill = minimised && isActive && !pip
   const isFull = !pip && !isPill
 
   const remotePicture = liveVideo(remoteStream)
@@ -210,7 +210,7 @@ function FullView(props: FullProps) {
   const [problem, tell] = useProblem(locked)
   const [keyOpen, setKeyOpen] = useState(false)
   // While it rings or connects there is nowhere to go back to.
-  const onMinimise = isActive && !locked ? props.onMinimise : undefined
+  const onMinimise = isActive ? props.onMinimise : undefined
 
   const [enterPip] = useAction(async () => {
     if ((await props.onEnterPip?.()) || !IS_IOS_NATIVE) return

@@ -32,14 +32,14 @@ function useTiles(gc: GroupCallEngine, me: User) {
 }
 
 export function GroupCallOverlay(props: GroupOverlayProps) {
-  const { gc, me, locked } = props
+  const { gc, me } = props
   const { call } = useStore(gc)
   const { room, tiles, ringing } = useTiles(gc, me)
   const { level, clock, minimised, setMinimised } = useCallWindow(call)
   const isActive = call?.status === "active"
   if (!call) return null
 
-  const isPill = minimised && isActive && !call.pip && !locked
+  const isPill = minimised && isActive && !call.pip
   const video = call.call_type === "video" || tiles.some(({ stream }) => liveVideo(stream))
   const names = joinNames(tiles.map(({ user }) => user))
   const title = call.adhoc
@@ -191,7 +191,7 @@ function Talk(props: FullProps) {
   const [hidden, toggleUi] = useHiddenButtons(video && isActive && !moreOpen)
   const calling = ringing.length > 0 ? ` · вызов: ${joinNames(ringing)}` : ""
   const people = tiles.length + 1
-  const top = <TalkTop onMinimise={isActive && !locked ? onMinimise : undefined}>{add}</TalkTop>
+  const top = <TalkTop onMinimise={isActive ? onMinimise : undefined}>{add}</TalkTop>
 
   const mine = (more: Partial<Parameters<typeof ParticipantTile>[0]>) => (
     <ParticipantTile

@@ -49,7 +49,7 @@ export function VoiceRoom(props: FullProps) {
   )
   return (
     <CallRoom label={title} onBack={onMinimise}>
-      <TalkTop onMinimise={isActive && !locked ? onMinimise : undefined} />
+      <TalkTop onMinimise={isActive ? onMinimise : undefined} />
       <div className={group.head}>
         <b>{title}</b>
         <span role="status">
