@@ -142,7 +142,7 @@ export function me(app: Service) {
   mark("/api/me/keep-media", (login, { on }) => {
     login.keep_media = on === true
   })
-  // Each device has its own: setting or clearing it on one must not disarm another.
+  // Each session has its own: setting or clearing it on one must not disarm another.
   http.post("/api/me/duress-token", ({ session, body: { token } }) => {
     if (typeof token !== "string" || !/^[\w-]{43}$/.test(token)) throw badInput("Токен повреждён")
     accounts.sessions.put({ ...session, duress_hash: hashOf(token) })
@@ -152,14 +152,17 @@ export function me(app: Service) {
   })
 
   /** The end of the account: on the owner's word, or on the duress token that the device sends by itself. */
-  http.delete("/api/me", async ({ user, session, body }) => {
+  http.delete("/api/me", async ({ user, body }) => {
     const login = loginOf(user)
-    const duress = typeof body.duress === "string" && session.duress_hash === hashOf(body.duress)
+    const hash = typeof body.duress === "string" ? hashOf(body.duress) : null
+    // The same browser may have signed in anew since it was told of its token.
+    const duress = accounts.sessionsOf(user.id).some(({ duress_hash }) => duress_hash === hash)
     if (!duress) await confirmPassword(login, body.auth_key)
     leaveAllChats(app, user.id)
     dropPending(app, user.id)
     dropFile(state, user.avatar)
     accounts.removeUser(user)
-    endOthers(app, user.id, undefined, "Аккаунт удалён")
+    // Whoever looks on must not read in another tab what the duress PIN has done.
+    endOthers(app, user.id, undefined, duress ? undefined : "Аккаунт удалён")
   })
 }

@@ -204,8 +204,13 @@ export function groupCalls(app: Service) {
     if (wasInside && seat.tab === tab) return welcome()
     if (wasInside) line.send(user.id, seat.tab, "gcall:ended", { chat_id, moved: true })
     call.seats = call.seats.filter((one) => one !== seat)
-    // One page is in one call.
-    for (const other of all()) if (other.id !== chat_id && isHere(other, event)) ops.removeSeat(other, user.id)
+    // One browser is in one call: it has one microphone.
+    for (const other of all()) {
+      const place = seatOf(other, user.id)
+      if (other.id === chat_id || place?.session !== session.id) continue
+      if (place.tab !== tab) line.send(user.id, place.tab, "gcall:ended", { chat_id: other.id, moved: true })
+      ops.removeSeat(other, user.id)
+    }
     ops.stopRing(call, user.id)
     // They close what they had with this person, then the newcomer's offers come.
     ops.tellInside(call, "gcall:peer-joined", (id) => ({ chat_id, user: personOf(app, id, user.id) }))

@@ -246,6 +246,7 @@ export function broadcasts(app: Service) {
       endPrivate(app, before, "host_lost")
       leaveHost(before, socket)
     }
+    before?.missed.delete(user.id)
     all.set(chat.id, {
       chat_id: chat.id,
       kind: data.kind === "audio" ? "audio" : "video",

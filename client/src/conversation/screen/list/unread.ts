@@ -15,7 +15,12 @@ export function firstUnread(messages: readonly ChatMessage[], unread: number, my
 export function newSinceRead(messages: readonly ChatMessage[], readUpTo: number, myId: number): number {
   const known = messages.filter(hasServerId)
   const last = known.findLastIndex(
-    ({ id, sender_id, reads }) => id <= readUpTo || sender_id === myId || reads.some(({ user_id }) => user_id === myId),
+    ({ id, sender_id, reads, meta }) =>
+      id <= readUpTo ||
+      sender_id === myId ||
+      reads.some(({ user_id }) => user_id === myId) ||
+      // Whoever talked has also read what stood above.
+      meta.call?.status === "ended",
   )
   const news = last < 0 ? [] : known.slice(last + 1)
   // Notices and calls alone are nothing to catch up on, and some are never marked as read.
