@@ -1,4 +1,5 @@
 import type { MessageReply } from "@contract/message.ts"
+import { runSerial } from "@/core/base/async.ts"
 import { api } from "@/core/net/api.ts"
 import { encryptPayload } from "@/core/vault/chat-keys.ts"
 import { mapMessage } from "../shared/decode.ts"
@@ -6,6 +7,9 @@ import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
 import { changeMessage, replaceMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
+
+/** By message. Side by side, the older of two quick edits could arrive last and stay. */
+const editLines = new Map<number | string, ReturnType<typeof runSerial>>()
 
 /** What can be done with a message that the server has. A refusal reaches the caller and changes nothing. */
 export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
@@ -35,14 +39,18 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
     async editMessage({ id, type, payload }: ChatMessage, newText: string) {
       const text = newText.trim()
       if (!text) throw new Error("Пустое сообщение")
-      let body: object = { content: text }
-      if (type === "e2e") {
-        const key = await keys.require()
-        body = { content: encryptPayload(key, { ...payload, text }), key_version: Math.max(key.version, 1) }
-      }
-      const { message } = await api<MessageReply>(`/api/messages/${id}`, { method: "PATCH", body })
-      const edited = mapMessage(message, chat.store.getState().chatKey) as ServerChatMessage
-      chat.change((list) => replaceMessage(list, edited))
+      const inTurn = editLines.get(id) ?? runSerial()
+      editLines.set(id, inTurn)
+      await inTurn(async () => {
+        let body: object = { content: text }
+        if (type === "e2e") {
+          const key = await keys.require()
+          body = { content: encryptPayload(key, { ...payload, text }), key_version: Math.max(key.version, 1) }
+        }
+        const { message } = await api<MessageReply>(`/api/messages/${id}`, { method: "PATCH", body })
+        const edited = mapMessage(message, chat.store.getState().chatKey) as ServerChatMessage
+        chat.change((list) => replaceMessage(list, edited))
+      })
     },
     async deleteMessage(id: number) {
       await api(`/api/messages/${id}`, { method: "DELETE" })

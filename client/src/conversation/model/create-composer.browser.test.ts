@@ -170,6 +170,29 @@ test("an edit leaves the draft alone, and a failed one can be gone on with, also
   expect([saved.state().edited, saved.state().text, getUnsent(5)]).toEqual([null, "", []])
 })
 
+test("a second edit goes on from the one that is on its way, and takes its place once it is sent", async () => {
+  const messages = [message(9, "старый текст")]
+  const { composer, sent, say, state, close } = open({ type: "direct" }, { messages })
+  composer.startEdit(messages[0]!)
+  say("первая правка")
+  composer.startEdit(messages[0]!)
+  expect(state().text).toBe("первая правка")
+  composer.changeComposerText("вторая пр")
+  await sent[0]!.fail()
+  close()
+  const again = open({ type: "direct" }, { messages })
+  expect(again.state().text).toBe("вторая пр")
+  again.composer.cancelReplyOrEdit()
+  expect(again.state().text).toBe("первая правка")
+  again.composer.submitComposer()
+  again.composer.startEdit(messages[0]!)
+  again.say("вторая правка")
+  await again.sent[0]!.fail()
+  expect([again.state().edited, again.state().text]).toEqual([null, ""])
+  await again.sent[1]!.fail()
+  expect([again.state().edited?.id, again.state().text]).toEqual([9, "вторая правка"])
+})
+
 test("an edit that is left half written is gone on with on the next visit; one given up is forgotten", () => {
   const messages = [message(9, "старый текст"), message(11, "другое")]
   const first = open({ type: "direct" }, { messages })

@@ -18,6 +18,7 @@ import {
   getUnsent,
   giveBack,
   keepUnsent,
+  lastEdit,
   layDraftAside,
   layEditsAside,
   onDraftElsewhere,
@@ -402,7 +403,8 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       layEditsAside(chatId)
       const begun = getUnsent(chatId).find(({ edited }) => edited === message.id)
       key = begun?.key ?? newSendId()
-      set({ edited: message, replyTarget: null, text: begun?.text ?? message.payload.text ?? "" })
+      const text = lastEdit(chatId, Number(message.id))?.text ?? message.payload.text ?? ""
+      set({ edited: message, replyTarget: null, text })
       focusSoon()
     },
 

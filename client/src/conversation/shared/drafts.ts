@@ -58,8 +58,17 @@ function listOf(chatId: number): Unsent[] {
 const writeList = (chatId: number, unsent: Unsent[]) =>
   write(unsentKey(chatId), unsent.length ? JSON.stringify(unsent) : null)
 
-/** What waits to be gone on with, oldest first. */
-export const getUnsent = (chatId: number): Unsent[] => listOf(chatId).filter(({ key }) => !onTheWay.has(key))
+const lastEditIn = (all: Unsent[], messageId: number) => all.findLast(({ edited }) => edited === messageId)
+
+/** The newest text that this device has for a message: it may still be on its way. */
+export const lastEdit = (chatId: number, messageId: number) => lastEditIn(listOf(chatId), messageId)
+
+/** What waits to be gone on with, oldest first; of a message only its newest text. */
+export function getUnsent(chatId: number): Unsent[] {
+  const all = listOf(chatId)
+  const isNewest = (one: Unsent) => one.edited === undefined || lastEditIn(all, one.edited) === one
+  return all.filter((one) => !onTheWay.has(one.key) && isNewest(one))
+}
 
 /** Adds it, or puts it in the place of what had that key. */
 export function putUnsent(chatId: number, unsent: Unsent, old = unsent.key): void {
@@ -70,8 +79,12 @@ export function putUnsent(chatId: number, unsent: Unsent, old = unsent.key): voi
 
 /** To be called before its request: a page that is closed meanwhile loses nothing. */
 export function keepUnsent(chatId: number, unsent: Unsent): void {
-  onTheWay.add(unsent.key)
+  const { key, edited } = unsent
+  onTheWay.add(key)
   putUnsent(chatId, unsent)
+  if (edited === undefined) return
+  // It takes the place of older texts of its message, whatever becomes of them.
+  for (const old of listOf(chatId)) if (old.edited === edited && old.key !== key) dropUnsent(chatId, old.key)
 }
 
 /** It has arrived, or the person has gone on with it. Without a key: everything of the chat. */
@@ -115,8 +128,9 @@ restoreDrafts().then(
   () => {},
 )
 
-/** It didn't arrive. `next`: the key of the next try. */
+/** It didn't arrive. `next`: the key of the next try. What was dropped meanwhile stays gone. */
 export function giveBack(chatId: number, unsent: Unsent, next: string): void {
+  if (!listOf(chatId).some(({ key }) => key === unsent.key)) return
   putUnsent(chatId, { ...unsent, key: next }, unsent.key)
   onTheWay.delete(unsent.key)
   tellGivenBack()

@@ -1,0 +1,47 @@
+import type { ChatReply } from "@contract/chat.ts"
+import type { MessageReply, MessagesReply } from "@contract/message.ts"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { createStore } from "zustand/vanilla"
+import type { AppStore } from "@/core/chats/app-store.ts"
+import { api } from "@/core/net/api.ts"
+import { getBase } from "@/core/net/mirrors.ts"
+import { saveSession } from "@/core/net/session.ts"
+import { newPerson } from "../../../../tests/harness/people.ts"
+import { createConversation } from "./create-conversation.ts"
+
+/** The channel of somebody who is signed in here. */
+async function openChannel() {
+  const me = await newPerson(getBase())
+  saveSession(me.tokens)
+  const { chat } = await api<ChatReply>("/api/channels", { method: "POST", body: { name: "Новости" } })
+  const app = createStore(() => ({ user: me.user, chats: [chat] })) as unknown as AppStore
+  const path = `/api/chats/${chat.id}/messages`
+  const posts = async () => (await api<MessagesReply>(path)).messages.map(({ content }) => content)
+  return { path, posts, open: () => createConversation({ app, chat }) }
+}
+
+/** What changes something at the service: "→" goes out, "←" is answered. */
+const heard: string[] = []
+beforeEach(() => {
+  const { fetch } = window
+  vi.spyOn(window, "fetch").mockImplementation(async (address, init) => {
+    const isChange = init?.method !== undefined && init.method !== "GET"
+    if (isChange) heard.push("→")
+    const answer = await fetch(address, init)
+    if (isChange) heard.push("←")
+    return answer
+  })
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+test("of two quick edits of a message the later one stays, also when its chat was opened anew between them", async () => {
+  const { path, posts, open } = await openChannel()
+  const body = { type: "text", content: "Нчало" }
+  const { message } = await api<MessageReply>(path, { method: "POST", body })
+  const post = { ...message, payload: { t: "text" as const, text: message.content } }
+  heard.length = 0
+  await Promise.all([open().editMessage(post, "Начало"), open().editMessage(post, "Начало в семь")])
+  expect([heard, await posts()]).toEqual([["→", "←", "→", "←"], ["Начало в семь"]])
+})
