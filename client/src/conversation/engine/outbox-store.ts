@@ -1,4 +1,5 @@
 import { findKeys, readJson, writeKey } from "@/core/base/storage.ts"
+import { askBeforeLoss, holdsUnsent } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
 import { idb, type Store, transact } from "@/core/vault/local-db.ts"
@@ -41,10 +42,8 @@ const pressKey = (clientId: string) => `vm_draft_sent_${clientId}`
 /** What no-trace mode keeps off the disk, and what a full disk didn't take. */
 const memory = new Map<string, OutboxItem>()
 onAccountWipe(() => memory.clear())
-globalThis.addEventListener?.("beforeunload", (event) => {
-  // Another account may have signed in in another tab: then this one has to start anew by itself.
-  if (getCachedUser()?.id === getAccountId() && [...memory.values()].some(isMine)) event.preventDefault()
-})
+// Another account may have signed in in another tab: then this one has to start anew by itself.
+askBeforeLoss(() => getCachedUser()?.id === getAccountId() && [...memory.values()].some(isMine))
 /** Done with, but a full disk couldn't delete them: they would go out again and again. */
 const done = new Set<string>()
 
@@ -152,6 +151,7 @@ function isOnlyBegun(key: string): boolean {
 
 /** Something would be lost with what the device keeps of the account that is signed in on it: not always this tab's. */
 export async function hasUnsent(): Promise<boolean> {
+  if (holdsUnsent()) return true
   // Words to bots and channels, the new texts of old messages, and what a page left that has just gone.
   if (findKeys(/^vm_draft_(un)?sent_/).some((key) => !isOnlyBegun(key))) return true
   const lists = await Promise.all((await outboxChats()).map(outboxList))

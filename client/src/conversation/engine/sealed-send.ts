@@ -1,5 +1,6 @@
 import type { Message } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
+import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { ApiError, newSendId } from "@/core/net/api.ts"
 import { checkFileSize, uploadCancelled } from "@/core/net/uploads.ts"
@@ -59,10 +60,8 @@ export interface Upload {
  */
 export const letters = new Map<string, WrittenLetter>()
 onAccountWipe(() => letters.clear())
-globalThis.addEventListener?.("beforeunload", (event) => {
-  // Words would come back to the message field, a file would not.
-  if ([...letters.values()].some(({ blob }) => blob)) event.preventDefault()
-})
+// Words would come back to the message field, a file would not.
+askBeforeLoss(() => [...letters.values()].some(({ blob }) => blob))
 
 /** The message's id until the server has given one. */
 export const localIdOf = (clientId: string) => `tmp-${clientId}`

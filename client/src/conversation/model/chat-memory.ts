@@ -1,9 +1,10 @@
+import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 
 interface Options<T> {
   /** Gives back what a value holds. */
   drop?: (value: T) => void
-  /** Something would be lost with the page: the browser asks first. */
+  /** Something would be lost with it: the person is asked first. */
   isUnsent?: (value: T) => boolean
 }
 
@@ -17,11 +18,7 @@ export function chatMemory<T>(
     if (drop) for (const value of values.values()) drop(value)
     values.clear()
   })
-  if (isUnsent) {
-    globalThis.addEventListener?.("beforeunload", (event) => {
-      if ([...values.values()].some(isUnsent)) event.preventDefault()
-    })
-  }
+  if (isUnsent) askBeforeLoss(() => [...values.values()].some(isUnsent))
   return (chatId) => {
     const value = values.get(chatId) ?? create(chatId)
     values.set(chatId, value)

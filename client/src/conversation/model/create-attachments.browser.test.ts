@@ -5,6 +5,7 @@ import { resetAccountMemory } from "@/core/base/wipe.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { ApiError } from "@/core/net/api.ts"
 import type { Conversation, SendOptions } from "../engine/conversation.ts"
+import { hasUnsent } from "../engine/outbox-store.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { createOpenScreen } from "./create-open-screen.ts"
 
@@ -127,6 +128,8 @@ test("a file for sale that a channel didn't take keeps its price", async () => {
   attachments.addFiles([report])
   await vi.waitFor(() => expect(chosen()).toEqual(["отчёт.pdf"]))
   expect([sent[0]!.access, composer.getState().access]).toEqual([{ price: "5" }, { price: "5" }])
+  // Whoever signs out is told that it would be lost.
+  expect(await hasUnsent()).toBe(true)
 })
 
 test("words that go with a file too large for a channel go with the next one", async () => {

@@ -4,6 +4,7 @@ import { createStore } from "zustand/vanilla"
 import { compressImage } from "@/conversation/shared/pictures.ts"
 import { makeVideoThumb, reencodeVideo } from "@/conversation/shared/videos.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
+import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
@@ -181,9 +182,7 @@ globalThis.document?.addEventListener("visibilitychange", () => {
   for (const job of storyJobs.getState()) keepWords(job, document.visibilityState === "hidden")
 })
 
-globalThis.addEventListener?.("beforeunload", (event) => {
-  if (storyJobs.getState().length > 0) event.preventDefault()
-})
+askBeforeLoss(() => storyJobs.getState().length > 0)
 
 // Under the next account they would publish one person's photo in another's name.
 onAccountWipe(() => {
