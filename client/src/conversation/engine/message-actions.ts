@@ -47,6 +47,7 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
           const key = await keys.require()
           body = { content: encryptPayload(key, { ...payload, text }), key_version: Math.max(key.version, 1) }
         }
+        chat.checkAccount()
         const { message } = await api<MessageReply>(`/api/messages/${id}`, { method: "PATCH", body })
         const edited = mapMessage(message, chat.store.getState().chatKey) as ServerChatMessage
         chat.change((list) => replaceMessage(list, edited))

@@ -2,6 +2,8 @@ import type { Chat } from "@contract/chat.ts"
 import type { Message } from "@contract/message.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
 import type { AppContextValue, AppStore } from "@/core/chats/app-store.ts"
+import { getAccountId } from "@/core/net/session.ts"
+import { uploadCancelled } from "@/core/net/uploads.ts"
 import { dropMedia } from "@/core/vault/media-vault.ts"
 import { isBotOrChannel } from "../shared/chat-rights.ts"
 import { mapMessage } from "../shared/decode.ts"
@@ -21,6 +23,8 @@ export interface OpenChat {
   /** Bot chats and channels carry plain messages and have no key. */
   isSealed: boolean
   isAtBottom(): boolean
+  /** To be called right before a request: whoever has signed in since must not say what the person before wanted to say. */
+  checkAccount(): void
   /** Every change of the list but the joining of a page. */
   change(edit: Edit): void
   add(row: Message): ServerChatMessage
@@ -72,6 +76,9 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
     record: () => app.getState().chats.find(({ id }) => id === chat.id) ?? chat,
     isSealed: !isBotOrChannel(chat),
     isAtBottom,
+    checkAccount() {
+      if (getAccountId() !== app.getState().user.id) throw uploadCancelled()
+    },
     change,
     add(row) {
       const message = mapMessage(row, store.getState().chatKey) as ServerChatMessage

@@ -10,6 +10,7 @@ import { formFields, paidPostFields, wireFields } from "./wire-fields.ts"
 /** Sends of bot chats and channels, which carry plain messages. They show what the server has taken, and nothing before. */
 export function createPlainSending(chat: OpenChat, { track }: Uploads) {
   const post = async (options: object) => {
+    chat.checkAccount()
     const reply = await api<{ message: Message }>(`/api/chats/${chat.id}/messages`, { method: "POST", ...options })
     chat.add(reply.message)
   }
@@ -32,6 +33,7 @@ export function createPlainSending(chat: OpenChat, { track }: Uploads) {
     async sendBotFile(file, caption = "", options = {}) {
       const { type } = chat.record()
       if (chat.isSealed) throw new Error("Только для ботов и каналов")
+      chat.checkAccount()
       if (type === "bot" && !/^(image|video)\//.test(file.type)) {
         throw new Error("Боту можно отправить фото или видео")
       }

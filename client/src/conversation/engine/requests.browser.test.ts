@@ -9,7 +9,7 @@ import { saveSession } from "@/core/net/session.ts"
 import { newPerson } from "../../../../tests/harness/people.ts"
 import { createConversation } from "./create-conversation.ts"
 
-/** The channel of somebody who is signed in here. */
+/** The channel of somebody who is signed in here, with one post. */
 async function openChannel() {
   const me = await newPerson(getBase())
   saveSession(me.tokens)
@@ -17,17 +17,21 @@ async function openChannel() {
   const app = createStore(() => ({ user: me.user, chats: [chat] })) as unknown as AppStore
   const path = `/api/chats/${chat.id}/messages`
   const posts = async () => (await api<MessagesReply>(path)).messages.map(({ content }) => content)
-  return { path, posts, open: () => createConversation({ app, chat }) }
+  const { message } = await api<MessageReply>(path, { method: "POST", body: { type: "text", content: "Нчало" } })
+  const post = { ...message, payload: { t: "text" as const, text: message.content } }
+  return { post, posts, open: () => createConversation({ app, chat }) }
 }
 
 /** What changes something at the service: "→" goes out, "←" is answered. */
 const heard: string[] = []
+let mayAnswer: Promise<void> | undefined
 beforeEach(() => {
   const { fetch } = window
   vi.spyOn(window, "fetch").mockImplementation(async (address, init) => {
     const isChange = init?.method !== undefined && init.method !== "GET"
     if (isChange) heard.push("→")
     const answer = await fetch(address, init)
+    await mayAnswer
     if (isChange) heard.push("←")
     return answer
   })
@@ -37,11 +41,28 @@ afterEach(() => {
 })
 
 test("of two quick edits of a message the later one stays, also when its chat was opened anew between them", async () => {
-  const { path, posts, open } = await openChannel()
-  const body = { type: "text", content: "Нчало" }
-  const { message } = await api<MessageReply>(path, { method: "POST", body })
-  const post = { ...message, payload: { t: "text" as const, text: message.content } }
+  const { post, posts, open } = await openChannel()
   heard.length = 0
   await Promise.all([open().editMessage(post, "Начало"), open().editMessage(post, "Начало в семь")])
   expect([heard, await posts()]).toEqual([["→", "←", "→", "←"], ["Начало в семь"]])
+})
+
+test("what waits for its turn doesn't go out under the next account", async () => {
+  const next = await newPerson(getBase())
+  const { post, open } = await openChannel()
+  const { sendText, editMessage } = open()
+  let answer = () => {}
+  mayAnswer = new Promise((resolve) => {
+    answer = resolve
+  })
+  heard.length = 0
+  const sends = [sendText("Первое"), sendText("Второе"), editMessage(post, "В шесть"), editMessage(post, "В семь")]
+  await vi.waitFor(() => expect(heard).toEqual(["→", "→"]))
+  saveSession(next.tokens)
+  answer()
+  const ends = (await Promise.allSettled(sends)).map(({ status }) => status)
+  expect([ends, heard]).toEqual([
+    ["fulfilled", "rejected", "fulfilled", "rejected"],
+    ["→", "→", "←", "←"],
+  ])
 })

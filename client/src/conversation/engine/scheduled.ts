@@ -35,6 +35,7 @@ export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { getTopic 
 
   const seal = async (payload: MessagePayload, date: Date, { sendId = newSendId(), ...options }: SendOptions) => {
     const key = await keys.require()
+    chat.checkAccount()
     return {
       content: encryptPayload(key, payload),
       key_version: Math.max(key.version, 1),

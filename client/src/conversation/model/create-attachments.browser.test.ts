@@ -4,8 +4,10 @@ import { createStore } from "zustand/vanilla"
 import { resetAccountMemory } from "@/core/base/wipe.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { ApiError } from "@/core/net/api.ts"
+import { clearSession, getAccountId, saveSession } from "@/core/net/session.ts"
 import type { Conversation, SendOptions } from "../engine/conversation.ts"
 import { hasUnsent } from "../engine/outbox-store.ts"
+import { getDraft } from "../shared/drafts.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { createOpenScreen } from "./create-open-screen.ts"
 
@@ -130,6 +132,22 @@ test("a file for sale that a channel didn't take keeps its price", async () => {
   expect([sent[0]!.access, composer.getState().access]).toEqual([{ price: "5" }, { price: "5" }])
   // Whoever signs out is told that it would be lost.
   expect(await hasUnsent()).toBe(true)
+})
+
+test("what is being posted when the account changes comes back to nobody", async () => {
+  const { attachments, composer, sent, chosen, toasts } = open({ type: "channel" }, () => {
+    clearSession()
+    resetAccountMemory()
+    saveSession({ user: { id: 2, username: "boris", display_name: "Борис" } })
+    return offline()
+  })
+  attachments.addFiles(photos(2))
+  composer.changeComposerText("Новости")
+  attachments.submit()
+  await vi.waitFor(() => expect(getAccountId()).toBe(2))
+  await new Promise((done) => setTimeout(done))
+  expect([sent.length, chosen(), toasts, getDraft(5)]).toEqual([1, [], [], ""])
+  clearSession()
 })
 
 test("words that go with a file too large for a channel go with the next one", async () => {

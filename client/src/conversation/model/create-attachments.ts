@@ -2,6 +2,7 @@ import { createStore, type StoreApi } from "zustand/vanilla"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { ApiError, newSendId } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
+import { getAccountId } from "@/core/net/session.ts"
 import type { SendOptions } from "../engine/conversation.ts"
 import { canInChat, isBotOrChannel } from "../shared/chat-rights.ts"
 import { MEDIA_CONFIG } from "../shared/media-config.ts"
@@ -150,6 +151,7 @@ export function createAttachments(screen: Around): Attachments {
 
   /** Bots and channels have no outbox: what doesn't arrive comes back. */
   const sendPlain = async (parts: Part[], words?: Words) => {
+    const account = getAccountId()
     posted.add(parts)
     let unspent = words
     const { access } = words ?? {}
@@ -163,6 +165,11 @@ export function createAttachments(screen: Around): Attachments {
         unspent = undefined
         release(item)
       } catch (error) {
+        // Signed out meanwhile: nothing of it comes back to whoever is here now.
+        if (getAccountId() !== account) {
+          for (const { item } of parts.slice(index)) release(item)
+          return
+        }
         tellFailure(toast, error)
         // It will never be taken.
         if (!(error instanceof ApiError) || error.code === "FILE_TOO_BIG") {

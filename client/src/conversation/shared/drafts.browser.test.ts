@@ -2,7 +2,16 @@ import { expect, test } from "vitest"
 import { saveSession } from "@/core/net/session.ts"
 import { wipeAccountData } from "@/core/vault/key-store.ts"
 import { idb } from "@/core/vault/local-db.ts"
-import { dropUnsent, getDraft, getDraftReply, getUnsent, keepUnsent, setDraft, setDraftReply } from "./drafts.ts"
+import {
+  dropUnsent,
+  getDraft,
+  getDraftReply,
+  getUnsent,
+  giveBack,
+  keepUnsent,
+  setDraft,
+  setDraftReply,
+} from "./drafts.ts"
 
 test("an app that was killed before the browser wrote the drafts to the disk has them all the same", async () => {
   await wipeAccountData()
@@ -30,4 +39,7 @@ test("an app that was killed before the browser wrote the drafts to the disk has
 
   await wipeAccountData()
   expect(await copies()).toEqual([])
+  // Its request fails only now.
+  giveBack(3, { key: "hangs", text: "боту" }, "next")
+  expect(getUnsent(3)).toEqual([])
 })
