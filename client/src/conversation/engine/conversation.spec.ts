@@ -398,6 +398,27 @@ test("what is deleted or has expired is gone, also from this device", async ({ p
   await restartOffline(boris, chatId, async () => expect(await lines(boris)).toEqual([]))
 })
 
+test("what is deleted can't be read in its answers either", async ({ pair, restartOffline }) => {
+  const { anna, boris, chatId } = await pair()
+  const quotes = (page: Page) =>
+    page.evaluate(() => window.talk.chat.getState().messages.map(({ replyTo }) => replyTo?.preview ?? ""))
+  await say(anna, "пароль 1234")
+  await shows(boris, ["начали", "пароль 1234"])
+  await boris.evaluate(() => {
+    const { chat } = window.talk
+    return chat.sendText("записал", { replyToId: Number(chat.getState().messages[1]!.id) })
+  })
+  await expect.poll(() => quotes(anna)).toEqual(["", "", "пароль 1234"])
+  // He has gone back to the list by then.
+  await boris.evaluate(() => window.talk.chat.stop())
+  await anna.evaluate(() => window.talk.chat.deleteMessage(Number(window.talk.chat.getState().messages[1]!.id)))
+  await expect.poll(() => quotes(anna)).toEqual(["", ""])
+  await restartOffline(boris, chatId, async () => {
+    expect(await lines(boris)).toEqual(["начали", "записал"])
+    expect(await quotes(boris)).toEqual(["", ""])
+  })
+})
+
 test("reads, reactions, edits and a new key reach the other side", async ({ pair, person }) => {
   const { anna, boris } = await pair()
   await anna.evaluate(() => window.talk.chat.editMessage(window.talk.chat.getState().messages[0]!, "начнём"))

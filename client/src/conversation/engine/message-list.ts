@@ -139,11 +139,6 @@ export const replaceMessage = (list: ChatMessage[], message: ServerChatMessage) 
     (message.edited_at ?? "") < (old.edited_at ?? "") ? old : { ...inherit(message, old), reactions: old.reactions },
   )
 
-export function removeMessages(list: ChatMessage[], isGone: (message: ChatMessage) => boolean): ChatMessage[] {
-  const rest = list.filter((message) => !isGone(message))
-  return rest.length === list.length ? list : rest
-}
-
 const expiries = new WeakMap<ChatMessage, number>()
 
 /** Milliseconds since 1970; never, for most. */

@@ -2,6 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import type { Message } from "@contract/message.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
 import type { AppContextValue, AppStore } from "@/core/chats/app-store.ts"
+import { removeMessages } from "@/core/chats/remove-messages.ts"
 import { getAccountId } from "@/core/net/session.ts"
 import { uploadCancelled } from "@/core/net/uploads.ts"
 import { dropMedia } from "@/core/vault/media-vault.ts"
@@ -9,7 +10,7 @@ import { isBotOrChannel } from "../shared/chat-rights.ts"
 import { mapMessage } from "../shared/decode.ts"
 import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
 import type { ConversationState } from "./conversation.ts"
-import { addMessage, removeMessages } from "./message-list.ts"
+import { addMessage } from "./message-list.ts"
 
 type Edit = (list: ChatMessage[], hasMore: boolean) => ChatMessage[]
 
@@ -66,8 +67,7 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
     if (next !== messages) store.setState({ messages: next })
   }
 
-  const withoutGone = (list: ChatMessage[], id: number) =>
-    gone.has(id) ? removeMessages(list, (message) => message.id === id) : list
+  const withoutGone = (list: ChatMessage[]) => (gone.size ? removeMessages(list, (id) => gone.has(id)) : list)
 
   return {
     id: chat.id,
@@ -83,7 +83,7 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
     add(row) {
       const message = mapMessage(row, store.getState().chatKey) as ServerChatMessage
       // Deleted while its answer was on its way, it still takes the copy along.
-      change((list, hasMore) => withoutGone(addMessage(list, message, hasMore), row.id))
+      change((list, hasMore) => withoutGone(addMessage(list, message, hasMore)))
       return message
     },
     remove(ids) {
@@ -91,7 +91,7 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
         gone.add(id)
         if (typeof id === "number") dropMedia(id).catch(() => {})
       }
-      change((list) => removeMessages(list, ({ id }) => gone.has(id)))
+      change(withoutGone)
     },
     isGone: ({ id }) => gone.has(id),
     note() {

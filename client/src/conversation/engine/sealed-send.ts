@@ -2,6 +2,7 @@ import type { Message } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
+import { removeMessages } from "@/core/chats/remove-messages.ts"
 import { ApiError, newSendId } from "@/core/net/api.ts"
 import { checkFileSize, uploadCancelled } from "@/core/net/uploads.ts"
 import { encryptPayload } from "@/core/vault/chat-keys.ts"
@@ -11,7 +12,7 @@ import { dropUnsent } from "../shared/drafts.ts"
 import { type ChatMessage, hasServerId, type MediaPayload, type MessagePayload } from "../shared/message.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
-import { addCopy, changeMessage, removeMessages, sendIdOf } from "./message-list.ts"
+import { addCopy, changeMessage, sendIdOf } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
 import {
   callOff,
@@ -137,7 +138,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   const dropCopy = (clientId: string) => {
     letters.delete(clientId)
     dropUnsent(chat.id, clientId)
-    chat.change((list) => removeMessages(list, ({ id }) => id === localIdOf(clientId)))
+    chat.change((list) => removeMessages(list, (id) => id === localIdOf(clientId)))
   }
   const drop = async (clientId: string) => {
     dropCopy(clientId)

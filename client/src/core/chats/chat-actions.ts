@@ -17,6 +17,7 @@ import { clearMedia, dropMedia } from "../vault/media-vault.ts"
 import type { AppContextValue, ChatActions } from "./app-store.ts"
 import type { ChatSync } from "./chat-sync.ts"
 import { loadConversation } from "./conversation-loader.ts"
+import { removeMessages } from "./remove-messages.ts"
 
 /** What stays on this device of a chat that is gone. Nobody waits for it, and nothing depends on it. */
 export function forgetChat(chatId: number, { keys = true, media = true } = {}): void {
@@ -30,8 +31,8 @@ export function forgetChat(chatId: number, { keys = true, media = true } = {}): 
 export function forgetMessage(chatId: number, messageId: number): void {
   const forgetWords = transact(["messages"], async (messages) => {
     const rows: Message[] = (await messages.get(chatId)) ?? []
-    const rest = rows.filter(({ id }) => id !== messageId)
-    if (rest.length < rows.length) await messages.put(rest, chatId)
+    const rest = removeMessages(rows, (id) => id === messageId)
+    if (rest !== rows) await messages.put(rest, chatId)
   })
   const forgetEdit = loadConversation().then((conversation) => conversation.forgetEdit(chatId, messageId))
   for (const job of [forgetWords, dropMedia(messageId), forgetEdit]) job.catch(() => {})
