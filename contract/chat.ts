@@ -62,6 +62,8 @@ export interface Chat {
   /** Unread mentions of the reader. */
   mentions?: number
   last_message?: Message | null
+  /** The reader has deleted the chat up to this message; 0 or none: never. */
+  cleared_to?: number
   /** Highest id that reached the other side. */
   delivered_id?: number
   pinned?: Message[]

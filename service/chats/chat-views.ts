@@ -163,6 +163,7 @@ export function chatFor(app: Service, viewer: MemberRecord): Chat {
     key: ownKey ? { key_version: chat.key_version, ...ownKey } : null,
     unread,
     mentions,
+    cleared_to: viewer.cleared_to,
     last_message: last ? messageFor(app, viewer, last) : null,
     delivered_id: deliveredFor(members, readerId),
     pinned: chat.banned

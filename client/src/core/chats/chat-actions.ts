@@ -27,15 +27,18 @@ export function forgetChat(chatId: number, { keys = true, media = true } = {}): 
   for (const job of jobs) job.catch(() => {})
 }
 
-/** A message was deleted: its words and its file go from this device too, whether or not its chat is open. */
-export function forgetMessage(chatId: number, messageId: number): void {
-  const forgetWords = transact(["messages"], async (messages) => {
+export const forgetWords = (chatId: number, isGone: (id: number | string) => boolean): Promise<void> =>
+  transact(["messages"], async (messages) => {
     const rows: Message[] = (await messages.get(chatId)) ?? []
-    const rest = removeMessages(rows, (id) => id === messageId)
+    const rest = removeMessages(rows, isGone)
     if (rest !== rows) await messages.put(rest, chatId)
   })
+
+/** A message was deleted: its words and its file go from this device too, whether or not its chat is open. */
+export function forgetMessage(chatId: number, messageId: number): void {
+  const words = forgetWords(chatId, (id) => id === messageId)
   const forgetEdit = loadConversation().then((conversation) => conversation.forgetEdit(chatId, messageId))
-  for (const job of [forgetWords, dropMedia(messageId), forgetEdit]) job.catch(() => {})
+  for (const job of [words, dropMedia(messageId), forgetEdit]) job.catch(() => {})
 }
 
 /** The list changes only after the server has agreed; its refusal reaches the caller. */

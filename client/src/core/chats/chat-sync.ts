@@ -2,6 +2,7 @@ import type { Chat, ChatsReply } from "@contract/chat.ts"
 import { clearChatNotifications } from "../native/native.ts"
 import { api } from "../net/api.ts"
 import { createTouchLog, mapChanged, mergeChat, mergeChatList, putChat, sortChats } from "./chat-list.ts"
+import { forgetDeleted } from "./forget-deleted.ts"
 
 type SetChats = (change: (chats: Chat[]) => Chat[]) => void
 
@@ -28,6 +29,7 @@ export function createChatSync(getChats: () => Chat[], setChats: SetChats) {
         if (!unread) read.push(id)
       }
       void clearChatNotifications(read)
+      void forgetDeleted(getChats)
     },
 
     /** Adds what the last time has left on this device, but for what is better known by now. */

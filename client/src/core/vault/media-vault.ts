@@ -447,9 +447,9 @@ async function dropWhere(gone: (info: MediaInfo) => boolean): Promise<number> {
   return list.length
 }
 
-/** No chat: everything of this account; null: what has no chat. */
-export const clearMedia = (chat?: number | null): Promise<number> =>
-  dropWhere((info) => chat === undefined || info.chat === chat)
+/** No chat: everything of this account; null: what has no chat. `upTo`: the last message whose file goes. */
+export const clearMedia = (chat?: number | null, upTo = Number.POSITIVE_INFINITY): Promise<number> =>
+  dropWhere((info) => (chat === undefined || info.chat === chat) && info.id <= upTo)
 
 /**
  * A page of a chat's history holds all that is left between its first message and its last one: the files of others in
