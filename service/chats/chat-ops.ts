@@ -13,6 +13,7 @@ import { type ChatStore, chatStore } from "./chat-store.ts"
 import { chatFor, messageFor } from "./chat-views.ts"
 import { dropLog } from "./group-log.ts"
 import { isMuted, pushMessage } from "./message-push.ts"
+import { dropScheduledOf } from "./scheduled-records.ts"
 
 export interface Entry {
   store: ChatStore
@@ -208,10 +209,11 @@ export function removeFromChat(app: Service, chat: ChatRecord, leaver: MemberRec
   announceChat(app, chat)
 }
 
-/** Takes a direct or bot chat out of one person's list, with what was written so far. */
+/** Takes a direct or bot chat out of one person's list, with what was written so far and what would still go out. */
 export function clearChat(app: Service, member: MemberRecord) {
   const store = chatStore(app)
   releaseAll(app, member)
+  dropScheduledOf(app, member)
   const last = store.lineOf(member.chat_id).at(-1)?.id ?? 0
   Object.assign(member, { cleared_to: last, read_to: last, hidden: true, pinned_at: null, archived: false })
   store.members.put(member)

@@ -68,6 +68,11 @@ test("what is refused at its time stays with the person, what is called off neve
   await boris.call("DELETE", `/api/users/${anna.id}/block`)
   await anna.call("POST", `/api/scheduled/${id}/send`)
   expect(await texts()).toHaveLength(1)
+  // An account that ends leaves its chats the same way.
+  await later()
+  await anna.call("DELETE", `/api/chats/${chat.id}`)
+  clock.advance(2 * MINUTE)
+  expect(await texts()).toHaveLength(1)
 })
 
 test("a reminder rings at its time, for the person alone", async () => {

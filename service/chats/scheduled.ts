@@ -1,7 +1,7 @@
 import type { MessageReply } from "../../contract/message.ts"
 import type { ScheduledListReply, ScheduledMessage, ScheduledReply } from "../../contract/scheduled.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
-import { dropFile, keepFile } from "../base/files.ts"
+import { keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import type { Service } from "../base/service.ts"
 import { type Draft, openChat, postMessage } from "./chat-ops.ts"
@@ -9,22 +9,9 @@ import type { MessageRecord } from "./chat-records.ts"
 import { chatStore } from "./chat-store.ts"
 import { messageFor } from "./chat-views.ts"
 import { checkPace, checkRights, checkSealed, isPlain, readFields, readMeta } from "./message-fields.ts"
+import { dropScheduled, type ScheduledRecord, scheduledStore } from "./scheduled-records.ts"
 import { topicFor } from "./topics.ts"
 import { checkSize, largestForm } from "./uploads.ts"
-
-interface ScheduledRecord {
-  id: number
-  chat_id: number
-  sender_id: number
-  client_id: string
-  /** Milliseconds. */
-  at: number
-  draft: Draft
-  /** It was refused at its time, and waits for the person. */
-  failed?: boolean
-  /** What became of it. The row stays for late repeats of its requests. */
-  message_id?: number
-}
 
 const FARTHEST = 366 * 24 * 3600 * 1000
 const KEEP_SENT = 24 * 3600 * 1000
@@ -33,8 +20,7 @@ const KEEP_SENT = 24 * 3600 * 1000
 export function scheduled(app: Service) {
   const { http, sockets, clock, state } = app
   const store = chatStore(app)
-  const rows = state.table<ScheduledRecord>("scheduled")
-  const rowsIn = rows.index(({ chat_id }) => chat_id)
+  const { rows, rowsIn } = scheduledStore(app)
 
   const viewOf = ({ id, chat_id, at, draft }: ScheduledRecord): ScheduledMessage => ({
     id,
@@ -45,10 +31,6 @@ export function scheduled(app: Service) {
   })
   const tell = ({ chat_id, sender_id }: ScheduledRecord, more?: { failed: true; reason: string }) =>
     sockets.sendTo(sender_id, "scheduled:changed", () => ({ chat_id, ...more }))
-  const remove = (row: ScheduledRecord) => {
-    dropFile(state, row.draft.file)
-    rows.remove(row.id)
-  }
   const own = (userId: number, id: unknown) => {
     const row = rows.get(Number(id))
     if (row?.sender_id !== userId) throw notFound("Отложенное сообщение не найдено")
@@ -110,7 +92,7 @@ export function scheduled(app: Service) {
   http.delete("/api/scheduled/:id{[0-9]+}", ({ user, params }) => {
     const row = own(user.id, params.id)
     if (row.message_id) throw new Failure(409, "Сообщение уже отправлено", "ALREADY_SENT")
-    remove(row)
+    dropScheduled(app, row)
     tell(row)
   })
 
@@ -128,7 +110,7 @@ export function scheduled(app: Service) {
       if (row.message_id && row.at < now - KEEP_SENT) rows.remove(row.id)
       if (row.message_id || row.failed || row.at > now) continue
       if (!store.member(row.chat_id, row.sender_id)) {
-        remove(row)
+        dropScheduled(app, row)
         continue
       }
       try {

@@ -1,0 +1,33 @@
+import { dropFile } from "../base/files.ts"
+import { type Service, shared } from "../base/service.ts"
+import type { Draft } from "./chat-ops.ts"
+import type { MemberRecord } from "./chat-records.ts"
+
+export interface ScheduledRecord {
+  id: number
+  chat_id: number
+  sender_id: number
+  client_id: string
+  /** Milliseconds. */
+  at: number
+  draft: Draft
+  /** It was refused at its time, and waits for the person. */
+  failed?: boolean
+  /** What became of it. The row stays for late repeats of its requests. */
+  message_id?: number
+}
+
+export const scheduledStore = shared(({ state }) => {
+  const rows = state.table<ScheduledRecord>("scheduled")
+  return { rows, rowsIn: rows.index(({ chat_id }) => chat_id) }
+})
+
+export function dropScheduled(app: Service, row: ScheduledRecord) {
+  dropFile(app.state, row.draft.file)
+  scheduledStore(app).rows.remove(row.id)
+}
+
+/** Nothing of theirs goes out any more. */
+export function dropScheduledOf(app: Service, { chat_id, user_id }: MemberRecord) {
+  for (const row of scheduledStore(app).rowsIn(chat_id)) if (row.sender_id === user_id) dropScheduled(app, row)
+}
