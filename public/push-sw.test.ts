@@ -64,6 +64,8 @@ test.each([
   [{ data: { order_id: 3 } }, "Vellomirk", { tag: "p2p-3" }],
   [{ data: { type: "call", chat_id: 7 } }, "Vellomirk", { tag: "call-7", requireInteraction: true, vibrate: RING }],
   [{ data: { type: "call" } }, "Vellomirk", { tag: "call-" }],
+  [{ data: { type: "call_end", chat_id: 7 } }, "Vellomirk", { tag: "chat-7", requireInteraction: false }],
+  [{ data: { type: "call_end", chat_id: 7, silent: true } }, "Vellomirk", { tag: "call-7", requireInteraction: false }],
 ] as const)("%j is shown", async (payload, title, expected) => {
   const [shownTitle, shown] = (await push(payload))!
   expect([shownTitle, shown]).toEqual([title, options(expected)])

@@ -20,8 +20,9 @@ function readPayload({ data }: PushEvent): PushPayload {
 
 const callTag = (chatId: PushData["chat_id"] = "") => `call-${chatId}`
 
-function tagOf({ type, chat_id, order_id }: PushData): string | undefined {
-  if (type === "call") return callTag(chat_id)
+function tagOf({ type, chat_id, order_id, silent }: PushData): string | undefined {
+  // That a call was answered elsewhere must not take the place of the chat's unread messages.
+  if (type === "call" || (type === "call_end" && silent)) return callTag(chat_id)
   if (chat_id) return `chat-${chat_id}`
   return order_id ? `p2p-${order_id}` : undefined
 }

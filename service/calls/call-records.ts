@@ -2,8 +2,10 @@ import type { CallKind, CallRefusal, CallRequest, Candidate, Description } from 
 import { type Service, shared } from "../base/service.ts"
 import { postMessage } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
+import { personOf } from "../chats/chat-views.ts"
 import { isBlocked } from "../people/blocks.ts"
 import { contactsOf, privacyOf } from "../people/person-records.ts"
+import { sendPush } from "../people/push.ts"
 
 /** A call between two people, kept for the list of calls too. */
 export interface CallRecord {
@@ -59,6 +61,19 @@ export function finishCall(app: Service, call: CallRecord, status: "ended" | "mi
   const { call_type: type, duration } = call
   const content = type === "video" ? "Видеозвонок" : "Звонок"
   postMessage(app, chat, call.caller_id, { type: "system", content, meta: { call: { type, status, duration } } })
+}
+
+type RungCall = Pick<CallRecord, "id" | "chat_id" | "caller_id" | "callee_id" | "call_type">
+
+/** It rings no more. Whoever has missed it is told so; for others the notification that rang only goes quiet. */
+export function pushCallEnd(app: Service, call: RungCall, missed: boolean) {
+  const { id: call_id, chat_id, caller_id, callee_id, call_type } = call
+  const what = call_type === "video" ? "видеозвонок" : "звонок"
+  sendPush(app, callee_id, () => ({
+    title: personOf(app, callee_id, caller_id).display_name,
+    body: missed ? `Пропущенный ${what}` : `На ${what} уже ответили`,
+    data: { type: "call_end", chat_id, call_id, silent: !missed },
+  }))
 }
 
 const DAY = 24 * 3_600_000

@@ -8,7 +8,7 @@ import { enterChat } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { sendPush } from "../people/push.ts"
-import { type CallRecord, callStore, finishCall, otherSide, refusalFor } from "./call-records.ts"
+import { type CallRecord, callStore, finishCall, otherSide, pushCallEnd, refusalFor } from "./call-records.ts"
 import { groupCalls } from "./group-records.ts"
 import { createTabLine } from "./tab-line.ts"
 
@@ -48,13 +48,13 @@ export function calls(app: Service) {
   }
 
   /** To the tabs of the person called that don't talk. */
-  function stopRinging(call: CallRecord, event: "call:taken" | "call:hangup") {
+  function stopRinging(call: CallRecord, event: "call:taken" | "call:hangup", missed = event === "call:hangup") {
     const { callee_id: id, caller_id } = call
     const exceptTab = call.tabs[id]?.tab
     const payload =
       event === "call:taken" ? { from_user_id: caller_id } : { from_user: personOf(app, call.callee_id, caller_id) }
     sockets.sendTo(id, event, () => payload as SocketEvents[typeof event], { exceptTab })
-    sendPush(app, id, () => ({ data: { type: "call_end", chat_id: call.chat_id, call_id: call.id } }))
+    pushCallEnd(app, call, missed)
   }
 
   /** Ends a call for both; `by` knows already. */
@@ -204,8 +204,8 @@ export function calls(app: Service) {
     // It waited for a connection while another call came.
     if (event.data.call_id && event.data.call_id !== call.id) return
     tell(call, call.caller_id, answer, { from_user: personOf(app, call.caller_id, event.user.id) })
-    stopRinging(call, "call:taken")
     const answered = answer === "call:rejected" && clock.now() - call.rang_at < UNANSWERED_MS
+    stopRinging(call, "call:taken", !answered)
     finishCall(app, call, answered ? "declined" : "missed")
   }
   sockets.on("call:reject", refuse("call:rejected"))

@@ -9,8 +9,8 @@ import { isAdmin, may } from "../chats/chat-rights.ts"
 import { chatStore } from "../chats/chat-store.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { sendPush } from "../people/push.ts"
-import { callStore, finishCall, otherSide, refusalFor } from "./call-records.ts"
-import { groupCalls as callsOf, type GroupCallRecord, MOST_PEOPLE, peopleIn } from "./group-records.ts"
+import { callStore, finishCall, otherSide, pushCallEnd, refusalFor } from "./call-records.ts"
+import { groupCalls as callsOf, type GroupCallRecord, MOST_PEOPLE, peopleIn, type Ring } from "./group-records.ts"
 import { largeCallServer } from "./large-calls.ts"
 import { createTabLine } from "./tab-line.ts"
 
@@ -56,11 +56,11 @@ export const groupCallOps = shared((app) => {
   function endCall(call: GroupCallRecord, reason?: "alone") {
     const { id: chat_id } = call
     sockets.sendTo(audience(call), "gcall:ended", () => ({ chat_id, reason }))
-    for (const ring of call.ringing) endPush(call, ring)
+    for (const ring of call.ringing) endPush(call, ring, true)
     table.remove(chat_id)
   }
-  const endPush = ({ id: chat_id }: GroupCallRecord, { user_id, call_id }: { user_id: number; call_id: number }) =>
-    sendPush(app, user_id, () => ({ data: { type: "call_end", chat_id, call_id } }))
+  const endPush = ({ id: chat_id, call_type }: GroupCallRecord, { call_id, by_id, user_id }: Ring, missed: boolean) =>
+    pushCallEnd(app, { id: call_id, chat_id, caller_id: by_id, callee_id: user_id, call_type }, missed)
 
   /** Ends the call when nobody is left to talk to. */
   function settle(call: GroupCallRecord) {
@@ -94,7 +94,7 @@ export const groupCallOps = shared((app) => {
     if (!known) return
     call.ringing = call.ringing.filter((one) => one !== known)
     table.put(call)
-    endPush(call, known)
+    endPush(call, known, reason === "busy" || reason === "timeout")
     if (!reason) return
     const { id: chat_id } = call
     sockets.sendTo(userId, "gcall:ended", () => ({ chat_id }))

@@ -65,3 +65,22 @@ test("a new message notifies its readers' browsers by the sender's or the group'
     ["computer", "Дача"],
   ])
 })
+
+test("a call that rings no more is told as missed, or quietly when it was answered", async () => {
+  const [anna, boris] = [service.person("Анна"), service.person("Борис")]
+  await subscribe(boris, "boris")
+  const keys = anna.keyFor(anna, boris)
+  const { chat } = await anna.call<ChatCreatedReply>("POST", "/api/chats/direct", { user_id: boris.id, keys })
+  const ring = { to_user_id: boris.id, chat_id: chat.id, offer: { type: "offer", sdp: "" } }
+  const told = async () => (await news(1)).map(({ title, body, data }) => [title, body, data?.silent])
+
+  await anna.emit("call:invite", ring)
+  expect(await told()).toEqual([["Анна", "Входящий звонок", undefined]])
+  await anna.emit("call:hangup", ring)
+  expect(await told()).toEqual([["Анна", "Пропущенный звонок", false]])
+
+  await anna.emit("call:invite", { ...ring, call_type: "video" })
+  await news(1)
+  await boris.emit("call:reject", { to_user_id: anna.id })
+  expect(await told()).toEqual([["Анна", "На видеозвонок уже ответили", true]])
+})
