@@ -8,6 +8,8 @@ export interface ScheduledMessage {
   send_at: string
   content: Sealed
   key_version?: number
+  /** Its time came, and it could not go out: why, as a text for the person. */
+  failed?: string
 }
 
 /** GET "/api/chats/<id>/scheduled" */

@@ -11,8 +11,8 @@ export interface ScheduledRecord {
   /** Milliseconds. */
   at: number
   draft: Draft
-  /** It was refused at its time, and waits for the person. */
-  failed?: boolean
+  /** Why it was refused at its time. It waits for the person. */
+  failed?: string
   /** What became of it. The row stays for late repeats of its requests. */
   message_id?: number
 }

@@ -64,7 +64,7 @@ test("what is refused at its time stays with the person, what is called off neve
   const reason = "Пользователь ограничил переписку с вами"
   const failure = { event: "scheduled:changed", payload: { chat_id: chat.id, failed: true, reason } }
   expect(anna.hears()).toEqual([failure])
-  expect(await waiting()).toHaveLength(1)
+  expect(await waiting()).toMatchObject([{ id, failed: reason }])
   await boris.call("DELETE", `/api/users/${anna.id}/block`)
   await anna.call("POST", `/api/scheduled/${id}/send`)
   expect(await texts()).toHaveLength(1)

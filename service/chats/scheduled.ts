@@ -22,12 +22,13 @@ export function scheduled(app: Service) {
   const store = chatStore(app)
   const { rows, rowsIn } = scheduledStore(app)
 
-  const viewOf = ({ id, chat_id, at, draft }: ScheduledRecord): ScheduledMessage => ({
+  const viewOf = ({ id, chat_id, at, draft, failed }: ScheduledRecord): ScheduledMessage => ({
     id,
     chat_id,
     send_at: new Date(at).toISOString(),
     content: draft.content,
     key_version: draft.key_version,
+    failed,
   })
   const tell = ({ chat_id, sender_id }: ScheduledRecord, more?: { failed: true; reason: string }) =>
     sockets.sendTo(sender_id, "scheduled:changed", () => ({ chat_id, ...more }))
@@ -119,7 +120,7 @@ export function scheduled(app: Service) {
         if (!(error instanceof Failure)) throw error
         // In slow mode its turn comes in a moment.
         if (error.code === "SLOW_MODE") continue
-        rows.put({ ...row, failed: true })
+        rows.put({ ...row, failed: error.message })
         tell(row, { failed: true, reason: error.message })
       }
     }

@@ -1,4 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
+import type { ScheduledMessage } from "@contract/scheduled.ts"
 import { beforeEach, expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
@@ -19,13 +20,14 @@ async function open() {
   const sent: [text: string, options: SendOptions][] = []
   const engine = createStore(() => ({
     messages: [question],
-    scheduled: [],
+    scheduled: [] as ScheduledMessage[],
     loading: false,
     loadError: false,
     gate: null,
   }))
   const sendText = async (text: string, options: SendOptions) => void sent.push([text, options])
-  const conversation = { ...engine, chatId: chat.id, sendText } as unknown as Conversation
+  const schedPayload = () => question.payload
+  const conversation = { ...engine, chatId: chat.id, sendText, schedPayload } as unknown as Conversation
   const state = {
     user: { id: 1 },
     chats: [chat],
@@ -47,7 +49,7 @@ async function open() {
     </AppContext>,
   )
   const field = page.getByRole("textbox", { name: "Сообщение" })
-  return { page, field, sent, composer: screen.composer, rows: screen.rows }
+  return { page, field, sent, engine, composer: screen.composer, rows: screen.rows }
 }
 
 beforeEach(() => localStorage.clear())
@@ -89,4 +91,12 @@ test("a long press on the button offers to send without a sound, and sends nothi
   await page.getByRole("menuitem", { name: "Отправить без звука" }).click()
   expect(sent).toMatchObject([["Тише", { silent: true }]])
   expect(page.getByRole("menu").query()).toBeNull()
+})
+
+test("what could not go out at its time stays in sight, and says why", async () => {
+  const { page, engine } = await open()
+  const failed = "Писать в этой группе могут только администраторы"
+  engine.setState({ scheduled: [{ id: 1, chat_id: 5, send_at: new Date().toISOString(), content: "", failed }] })
+  await userEvent.click(page.getByText("1 отложенное сообщение не отправлено"))
+  await expect.element(page.getByText(`Не отправлено: ${failed}`)).toBeVisible()
 })

@@ -71,6 +71,7 @@ function Item({ message, payloadOf, onSendNow, onEdit, onCancel }: ItemProps) {
         <IconBtn name="trash" size={18} danger title="Отменить отправку" onClick={() => void run(onCancel)} />
       </div>
       <p className={css.text}>{textOf(payload)}</p>
+      {message.failed && <div className="error">Не отправлено: {message.failed}</div>}
       <button type="button" className="btn ghost sm" disabled={busy} onClick={() => void run(onSendNow)}>
         Отправить сейчас
       </button>

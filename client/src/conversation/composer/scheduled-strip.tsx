@@ -4,6 +4,7 @@ import { pluralRu } from "@/core/base/format.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { newSendId } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
+import { cls } from "@/core/ui/cls.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { useMessages, useOpenScreen } from "../model/open-screen.ts"
 import { dropUnsent, giveBack, keepUnsent } from "../shared/drafts.ts"
@@ -17,6 +18,7 @@ export function ScheduledStrip() {
   const { app, chatId, conversation, composer, list: place, toast } = useOpenScreen()
   const list = useMessages((state) => state.scheduled)
   const editing = useComposer(({ edited }) => edited !== null)
+  const failed = list.filter((message) => message.failed).length
   const [isOpen, setOpen] = useState(false)
   const isMounted = useMounted()
   useEffect(
@@ -67,11 +69,11 @@ export function ScheduledStrip() {
   return (
     <>
       {list.length > 0 && !editing && (
-        <button type="button" className={css.strip} onClick={() => setOpen(true)}>
-          <Icon name="clock" size={17} />
+        <button type="button" className={cls(css.strip, failed > 0 && css.failed)} onClick={() => setOpen(true)}>
+          <Icon name={failed ? "warn" : "clock"} size={17} />
           <span>
-            {pluralRu(list.length, "отложенное сообщение", "отложенных сообщения", "отложенных сообщений")} · ближайшее{" "}
-            {sendTimeLabel(new Date(list[0]!.send_at))}
+            {pluralRu(failed || list.length, "отложенное сообщение", "отложенных сообщения", "отложенных сообщений")}
+            {failed ? " не отправлено" : ` · ближайшее ${sendTimeLabel(new Date(list[0]!.send_at))}`}
           </span>
         </button>
       )}
