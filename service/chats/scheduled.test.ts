@@ -49,7 +49,8 @@ test("a message for later goes out once, whoever is faster: its time or the pers
   expect(await texts()).toEqual([content])
   expect(boris.hears().map(({ event }) => event)).toEqual(["message:new", "chat:updated"])
   expect(await waiting()).toEqual([])
-  await later({ content, client_id: "one" })
+  // No success: the person may have meant the same words a second time.
+  await expect(later({ content, client_id: "one" })).rejects.toMatchObject({ status: 409, code: "ALREADY_SENT" })
   clock.advance(2 * MINUTE)
   expect(await texts()).toEqual([content])
 })

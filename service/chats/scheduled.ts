@@ -16,6 +16,8 @@ import { checkSize, largestForm } from "./uploads.ts"
 const FARTHEST = 366 * 24 * 3600 * 1000
 const KEEP_SENT = 24 * 3600 * 1000
 
+const alreadySent = () => new Failure(409, "Сообщение уже отправлено", "ALREADY_SENT")
+
 /** Messages that go out at their time. */
 export function scheduled(app: Service) {
   const { http, sockets, clock, state } = app
@@ -63,11 +65,10 @@ export function scheduled(app: Service) {
     if (isPlain(chat)) throw badInput("Здесь нельзя отложить сообщение")
     if (!clientId || !(at < clock.now() + FARTHEST)) throw badInput("Неверное время отправки")
     const known = rowsIn(chat.id).find((row) => row.sender_id === user.id && row.client_id === clientId)
-    if (known) {
-      // The answer was lost, and the person may have chosen another time since.
-      const moved = known.message_id ? known : rows.put({ ...known, at, failed: undefined })
-      return { scheduled: viewOf(moved) }
-    }
+    // Taken for success, the same words meant for a second time would be lost.
+    if (known?.message_id) throw alreadySent()
+    // The answer was lost, and the person may have chosen another time since.
+    if (known) return { scheduled: viewOf(rows.put({ ...known, at, failed: undefined })) }
     checkRights(app, entry, Boolean(bytes))
     if (bytes) checkSize(app, user, bytes.length)
     const key_version = fields.number("key_version") ?? 1
@@ -92,7 +93,7 @@ export function scheduled(app: Service) {
 
   http.delete("/api/scheduled/:id{[0-9]+}", ({ user, params }) => {
     const row = own(user.id, params.id)
-    if (row.message_id) throw new Failure(409, "Сообщение уже отправлено", "ALREADY_SENT")
+    if (row.message_id) throw alreadySent()
     dropScheduled(app, row)
     tell(row)
   })
