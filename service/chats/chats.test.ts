@@ -1,4 +1,5 @@
 import type { Chat, ChatCreatedReply, GroupLogReply } from "@contract/chat.ts"
+import type { TopicsReply } from "@contract/topics.ts"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { openTestApp, type Person, seal } from "../../tests/harness/service.ts"
 
@@ -224,4 +225,19 @@ test("the log tells administrators for 30 days what was really changed, and by w
   expect([rest.entries.length, rest.more]).toEqual([5, false])
   service.app.clock.advance(31 * 24 * 3600_000)
   expect(await lines()).toEqual([])
+})
+
+test("a topic that is deleted leaves nothing of its messages in the lists", async () => {
+  const [owner, reader] = people(2) as [Person, Person]
+  const chat = await group(owner, reader)
+  await owner.call("PATCH", `/api/groups/${chat.id}`, { topics: true })
+  const path = `/api/groups/${chat.id}/topics`
+  await owner.call("POST", path, { title: "Дача" })
+  const { topics } = await owner.call<TopicsReply>("GET", path)
+  await owner.say(chat, { topic_id: topics[0]!.id })
+  expect(await reader.chat(chat.id)).toMatchObject({ unread: 1 })
+  reader.hears()
+  await owner.call("DELETE", `${path}/${topics[0]!.id}`)
+  const shown = reader.hears().findLast(({ event }) => event === "chat:updated")?.payload
+  expect(shown).toMatchObject({ unread: 0, last_message: null })
 })

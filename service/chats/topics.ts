@@ -3,7 +3,7 @@ import { badInput, forbidden, notFound } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
 import { type Service, shared } from "../base/service.ts"
-import { announce, type Entry, openChat, removeMessages } from "./chat-ops.ts"
+import { announce, announceChat, type Entry, openChat, removeMessages } from "./chat-ops.ts"
 import { hasRight, isAdmin } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 
@@ -83,6 +83,7 @@ export function topics(app: Service) {
     removeMessages(app, chat, messages)
     for (const { id } of messages) announce(app, chat, "message:deleted", () => ({ chat_id: chat.id, message_id: id }))
     topics.remove(topic.id)
+    announceChat(app, chat)
     tell(entry)
   })
 }
