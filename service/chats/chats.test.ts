@@ -241,3 +241,16 @@ test("a topic that is deleted leaves nothing of its messages in the lists", asyn
   const shown = reader.hears().findLast(({ event }) => event === "chat:updated")?.payload
   expect(shown).toMatchObject({ unread: 0, last_message: null })
 })
+
+test("a group that was silent for an hour tells of mentions only, as before, and its screens learn of it", async () => {
+  const [owner] = people(1) as [Person]
+  const chat = await group(owner)
+  const mute = (until: unknown) => owner.call("POST", `/api/chats/${chat.id}/mute`, { until })
+  await mute("mentions")
+  expect((await mute(3600)).chat).toMatchObject({ muted: true, notify_mode: "mentions" })
+  owner.hears()
+  service.app.clock.advance(3600_000)
+  const payload = expect.objectContaining({ id: chat.id, muted: false, notify_mode: "mentions" })
+  expect(owner.hears()).toEqual([{ event: "chat:updated", payload }])
+  expect((await mute(null)).chat).toMatchObject({ muted: false, notify_mode: "all" })
+})

@@ -115,9 +115,18 @@ export function chats(app: Service) {
     if (until !== null && until !== "forever" && until !== "mentions" && !(seconds > 0 && seconds <= YEAR_SECONDS)) {
       throw badInput("Неизвестный срок")
     }
-    me.notify_mode = until === "mentions" ? "mentions" : undefined
+    // Silence for a while doesn't change what is told after it.
+    if (until === null || until === "mentions") me.notify_mode = until ?? undefined
     me.muted_until = until === "forever" ? FOREVER : seconds ? serverTime(clock.now() + seconds * 1000) : null
     return keepOwn(app, me)
+  })
+
+  // The screens don't look at the clock: they are told when the silence ends.
+  clock.everySecond(() => {
+    const now = clock.stamp()
+    for (const member of store.members.values()) {
+      if (member.muted_until && member.muted_until <= now) keepOwn(app, Object.assign(member, { muted_until: null }))
+    }
   })
 
   http.post("/api/chats/:id{[0-9]+}/archive", ({ user, params, body }) => {
