@@ -65,6 +65,20 @@ test("a host's other tab takes over: the first one hears of it, and spoils nothi
   expect(pictures(bob)).toMatchObject([{ fresh: true }])
 })
 
+test("a host who is no administrator any more leaves the air to others", async () => {
+  const { ann, bob, live } = await goLive()
+  const path = `/api/channels/${live.chat_id}`
+  await ann.call("POST", `${path}/admins`, { user_id: bob.id, role: "admin" })
+  await ann.call("POST", `${path}/owner`, { user_id: bob.id })
+  app.clock.advance(1000)
+  ann.hears()
+  await bob.call("POST", `${path}/admins`, { user_id: ann.id, role: "member" })
+  app.clock.advance(1000)
+  expect(ann.hears()).toContainEqual({ event: "live:ended", payload: live })
+  await bob.emit("live:start", { ...live, kind: "video", mime: TYPE })
+  expect(ann.hears()).toContainEqual({ event: "live:state", payload: expect.objectContaining({ live: true }) })
+})
+
 type Talk = Awaited<ReturnType<typeof askPrivate>>
 
 test.each<[reason: string, paid: number, price: number, seconds: number, end: (talk: Talk) => unknown]>([

@@ -290,6 +290,16 @@ export function broadcasts(app: Service) {
     if (slice) tell(receivers(one), "live:data", { chat_id: one.chat_id, ...slice })
   })
 
+  // They show themselves only as long as they may, or nobody else could.
+  clock.everySecond(() => {
+    for (const one of [...all.values()]) {
+      const member = store.member(one.chat_id, one.host.user_id)
+      if (member && isAdmin(member)) continue
+      tell([one.host.socket], "live:ended", { chat_id: one.chat_id })
+      end(app, one, "live_ended")
+    }
+  })
+
   // Their viewers
 
   const leave = (socket: Socket) => {
