@@ -29,15 +29,22 @@ export function FolderEditor({ folder, preset = [], onClose }: Props) {
   const [id] = useState(() => folder?.id ?? newFolderId())
   const [name, setName] = useState(folder?.name ?? "")
   const [chosen, setChosen] = useState(folder?.chats ?? preset)
+  const [touched, setTouched] = useState(preset)
   const [text, setText] = useState("")
   const wanted = text.trim().toLowerCase()
   const found = chats.filter((chat) => chat.name.toLowerCase().includes(wanted))
 
   const [save, saving] = useAction(async () => {
     const next = { id, name: name.trim(), chats: chosen }
+    const isTouched = (chatId: number) => touched.includes(chatId)
+    // Another device may have put other chats into it since it was opened here.
+    const change = ({ chats }: ChatFolder) => ({
+      ...next,
+      chats: [...chats.filter((chatId) => !isTouched(chatId)), ...chosen.filter(isTouched)],
+    })
     // Deleted meanwhile on another device, it comes back at the end; saved before a lost answer, it isn't doubled.
     await saveFolders((all) =>
-      all.some((one) => one.id === id) ? all.map((one) => (one.id === id ? next : one)) : [...all, next],
+      all.some((one) => one.id === id) ? all.map((one) => (one.id === id ? change(one) : one)) : [...all, next],
     )
     onClose(true)
   })
@@ -53,8 +60,10 @@ export function FolderEditor({ folder, preset = [], onClose }: Props) {
     onClose(true)
   })
   const busy = saving || removing
-  const toggle = (chatId: number) =>
+  const toggle = (chatId: number) => {
+    setTouched([...touched, chatId])
     setChosen(chosen.includes(chatId) ? chosen.filter((one) => one !== chatId) : [...chosen, chatId])
+  }
 
   return (
     <Sheet open tall title={folder ? "Папка" : "Новая папка"} onClose={() => onClose(false)}>
