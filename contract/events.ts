@@ -59,4 +59,5 @@ export interface Acknowledgements {
   "live:join": LiveInfo | { error: string }
   "live:resume": { ok?: boolean }
   "live:start": { error?: string }
+  "live:stop": { error?: string }
 }

@@ -17,10 +17,12 @@ import { clearMedia, dropMedia } from "../vault/media-vault.ts"
 import type { AppContextValue, ChatActions } from "./app-store.ts"
 import type { ChatSync } from "./chat-sync.ts"
 import { loadConversation } from "./conversation-loader.ts"
+import { stopLiveLocationsIn } from "./live-location.ts"
 import { removeMessages } from "./remove-messages.ts"
 
 /** What stays on this device of a chat that is gone. Nobody waits for it, and nothing depends on it. */
 export function forgetChat(chatId: number, { keys = true, media = true } = {}): void {
+  stopLiveLocationsIn(chatId)
   const jobs = [idb.del("messages", chatId)]
   if (keys) jobs.push(forgetChatKey(chatId))
   if (media) jobs.push(clearMedia(chatId).then(() => {}))

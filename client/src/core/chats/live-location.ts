@@ -1,10 +1,12 @@
 import type { ServerTime } from "@contract/common.ts"
 import type { ClientEvents } from "@contract/events.ts"
 import { parseServerTime } from "../base/dates.ts"
+import { sameData } from "../base/same-data.ts"
 import { readJson, writeKey } from "../base/storage.ts"
 import { listen } from "../base/window-events.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import { type ChatKey, encryptPayload } from "../vault/chat-keys.ts"
+import type { SocketActions } from "./app-store.ts"
 
 const KEY = "vm_live_shares"
 const PERIOD_MS = 15_000
@@ -15,25 +17,33 @@ interface Share {
   until: ServerTime
 }
 
+interface Kept {
+  shares: Share[]
+  /** Messages whose end the server has not confirmed yet: until then another device may go on sending. */
+  ended: number[]
+}
+
 interface LiveSharer {
   userId: number
   /** False without a connection: a position held back until there is one would be an old one. */
   emit<K extends keyof ClientEvents>(event: K, payload: ClientEvents[K]): boolean
+  request: SocketActions["request"]
   getKey(chatId: number): Promise<ChatKey | null>
 }
 
-let shares: Share[] = []
-/** Messages whose end the server has not been told yet. */
-const ended = new Set<number>()
+const NOTHING: Kept = { shares: [], ended: [] }
+let kept = NOTHING
 let sharer: LiveSharer | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 const listeners = new Set<() => void>()
 
-function setShares(next: Share[]) {
-  if (next.length === shares.length && next.every((share, index) => share === shares[index])) return
-  shares = next
-  // A phone may end the page at any time; the promise to send until the given time holds all the same.
-  writeKey(KEY, sharer && next.length > 0 ? JSON.stringify({ uid: sharer.userId, shares: next }) : null)
+function keep(change: Partial<Kept>) {
+  const next = { ...kept, ...change }
+  if (sameData(next, kept)) return
+  kept = next
+  // A phone may end the page at any time; what was promised, to send until the given time or to stop, holds all the same.
+  const stored = sharer && !sameData(next, NOTHING) ? JSON.stringify({ uid: sharer.userId, ...next }) : null
+  writeKey(KEY, stored)
   for (const listener of [...listeners]) listener()
 }
 
@@ -46,10 +56,10 @@ const readPosition = () =>
 async function sendPosition(to: LiveSharer) {
   const { coords, timestamp } = await readPosition()
   const payload = { lat: coords.latitude, lon: coords.longitude, acc: coords.accuracy, at: timestamp }
-  for (const share of shares) {
+  for (const share of kept.shares) {
     const key = await to.getKey(share.chat_id).catch(() => null)
     // The person may have stopped it while the key was fetched.
-    if (!key || sharer !== to || !shares.includes(share)) continue
+    if (!key || sharer !== to || !kept.shares.includes(share)) continue
     to.emit("live:loc", { message_id: share.message_id, data: encryptPayload(key, payload) })
   }
 }
@@ -57,35 +67,43 @@ async function sendPosition(to: LiveSharer) {
 function plan(ms = PERIOD_MS) {
   clearTimeout(timer)
   const running = sharer
-  if (!running || shares.length === 0) return
+  if (!running || kept.shares.length === 0) return
   timer = setTimeout(async () => {
-    setShares(shares.filter(({ until }) => (parseServerTime(until)?.getTime() ?? 0) > Date.now()))
+    keep({ shares: kept.shares.filter(({ until }) => (parseServerTime(until)?.getTime() ?? 0) > Date.now()) })
     // Without a position now there may be one next time.
-    if (shares.length > 0) await sendPosition(running).catch(() => {})
+    if (kept.shares.length > 0) await sendPosition(running).catch(() => {})
     if (sharer === running) plan()
   }, ms)
 }
 
 /** From now on this device sends its position for that message, until the time is over. */
 export function startLiveLocation(chatId: number, messageId: number, until: ServerTime): void {
-  const others = shares.filter(({ message_id }) => message_id !== messageId)
-  setShares([...others, { chat_id: chatId, message_id: messageId, until }])
+  const others = kept.shares.filter(({ message_id }) => message_id !== messageId)
+  keep({ shares: [...others, { chat_id: chatId, message_id: messageId, until }] })
   plan()
 }
 
 function tellEnded() {
-  for (const message_id of ended) if (sharer?.emit("live:stop", { message_id })) ended.delete(message_id)
+  for (const id of kept.ended) {
+    const confirm = () => keep({ ended: kept.ended.filter((other) => other !== id) })
+    // Without an answer it is told again by the next connection.
+    sharer?.request("live:stop", { message_id: id }).then(confirm, () => {})
+  }
 }
 
 /** Ends the sharing for everybody, also when another device sends; quiet: the server knows already. */
 export function stopLiveLocation(messageId: number, { quiet = false } = {}): void {
-  setShares(shares.filter(({ message_id }) => message_id !== messageId))
-  if (quiet) return
-  ended.add(messageId)
-  tellEnded()
+  const shares = kept.shares.filter(({ message_id }) => message_id !== messageId)
+  keep({ shares, ended: quiet ? kept.ended : [...new Set([...kept.ended, messageId])] })
+  if (!quiet) tellEnded()
 }
 
-export const isSharingLiveHere = (messageId: number) => shares.some(({ message_id }) => message_id === messageId)
+/** The chat is gone: without its key nothing can be sent, and this device would be measured for hours all the same. */
+export function stopLiveLocationsIn(chatId: number): void {
+  for (const { chat_id, message_id } of kept.shares) if (chat_id === chatId) stopLiveLocation(message_id)
+}
+
+export const isSharingLiveHere = (messageId: number) => kept.shares.some(({ message_id }) => message_id === messageId)
 
 /** The listener runs when the set of messages this device shares changes. */
 export function subscribeLiveSharing(listener: () => void): () => void {
@@ -97,8 +115,8 @@ export function subscribeLiveSharing(listener: () => void): () => void {
 export function runLiveSharer(next: LiveSharer): () => void {
   sharer = next
   const takeStored = () => {
-    const stored = readJson<{ uid?: number; shares?: Share[] }>(KEY)
-    if (!stored || stored.uid === next.userId) setShares(stored?.shares ?? [])
+    const stored = readJson<Partial<Kept> & { uid?: number }>(KEY)
+    if (!stored || stored.uid === next.userId) keep({ shares: stored?.shares ?? [], ended: stored?.ended ?? [] })
   }
   takeStored()
   // What another tab has ended must not go on here, and what it has begun goes on when it is closed.
@@ -122,7 +140,4 @@ export function runLiveSharer(next: LiveSharer): () => void {
   }
 }
 
-onAccountWipe(() => {
-  ended.clear()
-  setShares([])
-})
+onAccountWipe(() => keep(NOTHING))

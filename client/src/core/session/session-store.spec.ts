@@ -349,12 +349,12 @@ test("a live location goes on after a restart, until it is stopped", async ({ pa
     return window.vm.app().connected
   }, id)
   expect([wasConnected, await shares()]).toEqual([false, false])
-  // Without a connection the others were told later.
+  // Without a connection the others were told later, by the page as it was started anew.
+  await anna.page.reload()
   const path = `/api/chats/${chatId}/messages`
   const isOver = async () =>
     (await boris.page.evaluate((path) => window.vm.api<MessagesReply>(path), path)).messages.at(-1)?.meta.live?.stopped
   await expect.poll(isOver).toBe(true)
-  await anna.page.reload()
   await connected(anna.page)
   expect(await shares()).toBe(false)
 })

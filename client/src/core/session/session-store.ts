@@ -244,6 +244,7 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
           if (connected) socket.emit(event, payload)
           return connected
         },
+        request: socket.request,
         async getKey(chatId) {
           const chat = getState().chats.find(({ id }) => id === chatId)
           return chat ? fetchChatKey(chat) : null
