@@ -56,6 +56,21 @@ export function holdChatKey(chat: OpenChat) {
     if (needs()) await (running ?? refresh())
   }
 
+  /** Versions asked for in this connection: this account may not have them at all. */
+  const sought = new Set<number>()
+  const isMissing = ({ type, key_version = 1 }: Pick<Message, "type" | "key_version">) =>
+    type === "e2e" && !sought.has(key_version) && !held()?.versions.some(([version]) => version === key_version)
+
+  /** A list of keys that didn't come leaves the chat's current one alone, which opens nothing of before. */
+  const seekMissing = async (rows: Message[]) => {
+    if (!rows.some(isMissing)) return
+    await running
+    const missing = rows.filter(isMissing)
+    if (missing.length === 0) return
+    for (const { key_version = 1 } of missing) sought.add(key_version)
+    await (running ?? refresh())
+  }
+
   return {
     /** First what this device has, then what the server has. */
     async open() {
@@ -70,8 +85,13 @@ export function holdChatKey(chat: OpenChat) {
     },
     /** Gets the keys that these messages need, when one is missing. */
     async openFor(rows: Message[]) {
-      if (chat.isSealed && (!held() || rows.some(isBehind))) await (running ?? refresh())
+      if (!chat.isSealed) return
+      if (!held() || rows.some(isBehind)) await (running ?? refresh())
+      // Nobody waits for these: what they open changes in the list.
+      void seekMissing(rows)
     },
+    /** With a new connection, what could not be had may come. */
+    seekAgain: () => sought.clear(),
     /** A new message that can't be opened, or a newer key that the chat's record announces. */
     follow(row?: Message) {
       const isNews = () => announced() > Math.max(held()?.version ?? Number.POSITIVE_INFINITY, asked)

@@ -419,7 +419,7 @@ test("what is deleted can't be read in its answers either", async ({ pair, resta
   })
 })
 
-test("reads, reactions, edits and a new key reach the other side", async ({ pair, person }) => {
+test("reads, reactions, edits and a new key reach the other side", async ({ browser, pair, person }) => {
   const { anna, boris } = await pair()
   await anna.evaluate(() => window.talk.chat.editMessage(window.talk.chat.getState().messages[0]!, "начнём"))
   await shows(boris, ["начнём"])
@@ -452,6 +452,21 @@ test("reads, reactions, edits and a new key reach the other side", async ({ pair
   await say(anna, "новый ключ")
   await shows(boris, ["старый ключ", "новый ключ"])
   expect(annaId).not.toBe(borisId)
+
+  // She comes back, on a new device that first gets the current key only, with the chat's record.
+  await anna.evaluate(([id, user]) => window.vm.app().addMembers(window.vm.chat(id)!, [user]), [
+    group,
+    third.user,
+  ] as const)
+  const device = await (await browser.newContext()).newPage()
+  await device.route("**/keys", (route) => route.fulfill({ status: 500, json: {} }))
+  await enter(device, third)
+  await openChat(device, group)
+  expect((await lines(device))[0]).toBe("🔒 Сообщение")
+  await device.unroute("**/keys")
+  await device.evaluate(() => dispatchEvent(new CustomEvent("vm:net-kick", { detail: { dead: true } })))
+  await shows(device, ["старый ключ", "новый ключ"])
+  await device.context().close()
 })
 
 test("a photo arrives with its picture; called off, a file leaves nothing behind", async ({ pair }) => {

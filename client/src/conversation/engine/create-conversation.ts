@@ -106,7 +106,10 @@ export function createConversation(options: OpenChatOptions): Conversation {
         if (app.chats !== old.chats) void keys.follow()
       }),
       // What came while there was no connection is known only to a page asked for after it.
-      listen("vm:socket-connect", () => void (store.getState().loading ? history.catchUp() : actions.reload())),
+      listen("vm:socket-connect", () => {
+        keys.seekAgain()
+        void (store.getState().loading ? history.catchUp() : actions.reload())
+      }),
       listen("vm:outbox-sent", ({ chat_id, client_id, message }) => {
         if (chat_id === chat.id) chat.add({ ...message, meta: { ...message.meta, client_id } })
       }),
