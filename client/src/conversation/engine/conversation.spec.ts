@@ -371,7 +371,7 @@ test("without a network the kept history is shown, and what came since joins it"
   expect(shown).toEqual(all.slice(-shown.length))
 })
 
-test("what is deleted or has expired is gone, also from this device", async ({ pair, restartOffline }) => {
+test("what is deleted, edited or has expired is gone, also from this device", async ({ pair, restartOffline }) => {
   const { anna, boris, chatId } = await pair()
   const deleteLast = () =>
     anna.evaluate(() => window.talk.chat.deleteMessage(Number(window.talk.chat.getState().messages.at(-1)!.id)))
@@ -380,7 +380,8 @@ test("what is deleted or has expired is gone, also from this device", async ({ p
   // He has gone back to the list by then.
   await boris.evaluate(() => window.talk.chat.stop())
   await deleteLast()
-  await restartOffline(boris, chatId, async () => expect(await lines(boris)).toEqual(["начали"]))
+  await anna.evaluate(() => window.talk.chat.editMessage(window.talk.chat.getState().messages[0]!, "начнём"))
+  await restartOffline(boris, chatId, async () => expect(await lines(boris)).toEqual(["начнём"]))
   await connected(boris)
   await deleteLast()
   await shows(boris, [])

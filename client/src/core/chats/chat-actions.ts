@@ -15,6 +15,7 @@ import { myIdentityPub, requireIdentity } from "../vault/key-store.ts"
 import { idb, transact } from "../vault/local-db.ts"
 import { clearMedia, dropMedia } from "../vault/media-vault.ts"
 import type { AppContextValue, ChatActions } from "./app-store.ts"
+import { mapChanged } from "./chat-list.ts"
 import type { ChatSync } from "./chat-sync.ts"
 import { loadConversation } from "./conversation-loader.ts"
 import { stopLiveLocationsIn } from "./live-location.ts"
@@ -29,12 +30,21 @@ export function forgetChat(chatId: number, { keys = true, media = true } = {}): 
   for (const job of jobs) job.catch(() => {})
 }
 
-export const forgetWords = (chatId: number, isGone: (id: number | string) => boolean): Promise<void> =>
+const changeKept = (chatId: number, change: (rows: Message[]) => Message[]): Promise<void> =>
   transact(["messages"], async (messages) => {
     const rows: Message[] = (await messages.get(chatId)) ?? []
-    const rest = removeMessages(rows, isGone)
-    if (rest !== rows) await messages.put(rest, chatId)
+    const next = change(rows)
+    if (next !== rows) await messages.put(next, chatId)
   })
+
+export const forgetWords = (chatId: number, isGone: (id: number | string) => boolean): Promise<void> =>
+  changeKept(chatId, (rows) => removeMessages(rows, isGone))
+
+/** A message was edited: this device doesn't keep its old words, which the search would find until the chat is opened. */
+export function replaceWords(row: Message): void {
+  const replace = (kept: Message) => (kept.id === row.id ? row : kept)
+  changeKept(row.chat_id, (rows) => mapChanged(rows, replace)).catch(() => {})
+}
 
 /** A message was deleted: its words and its file go from this device too, whether or not its chat is open. */
 export function forgetMessage(chatId: number, messageId: number): void {

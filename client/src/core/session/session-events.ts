@@ -2,7 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import type { SocketEvents } from "@contract/events.ts"
 import { sameData } from "../base/same-data.ts"
 import type { AppStore, SocketActions } from "../chats/app-store.ts"
-import { forgetChat, forgetMessage } from "../chats/chat-actions.ts"
+import { forgetChat, forgetMessage, replaceWords } from "../chats/chat-actions.ts"
 import {
   applyPresence,
   applyPresenceToChat,
@@ -60,6 +60,7 @@ export function createSessionEvents(
         emit("delivered", { chat_id, id })
       }
     },
+    "message:edited": replaceWords,
     "message:deleted": ({ chat_id, message_id }) => forgetMessage(chat_id, message_id),
     "message:read"(event) {
       setChats((chats) => changeChat(chats, event.chat_id, (chat) => markRead(chat, event, getState().user.id)))
