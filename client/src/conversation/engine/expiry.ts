@@ -1,9 +1,7 @@
-import { expiryOf, isExpired } from "./message-list.ts"
+import { expiryOf, isExpired, LONGEST_WAIT_MS } from "@/core/chats/expiry.ts"
 import type { OpenChat } from "./open-chat.ts"
 
 const GRACE_MS = 250
-/** Timers that wait for longer fire at once. */
-const LONGEST_WAIT_MS = 2 ** 31 - 1
 
 /** Takes messages away when their time has come. Returns the function that ends it. */
 export function removeExpired(chat: OpenChat): () => void {

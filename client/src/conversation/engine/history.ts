@@ -1,4 +1,5 @@
 import type { Message, MessageAtReply, MessagesReply } from "@contract/message.ts"
+import { withoutExpired } from "@/core/chats/expiry.ts"
 import { type ApiError, api } from "@/core/net/api.ts"
 import { dropDeletedMedia } from "@/core/vault/media-vault.ts"
 import { mapMessage } from "../shared/decode.ts"
@@ -6,7 +7,7 @@ import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared
 import type { ChatKeyHolder } from "./chat-key.ts"
 import type { Gate, HistoryWalk, WalkResult } from "./conversation.ts"
 import type { HistoryCache } from "./history-cache.ts"
-import { addOlder, firstServerId, isExpired, mapRows, mergeHistory, replaceMessage } from "./message-list.ts"
+import { addOlder, firstServerId, mapRows, mergeHistory, replaceMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
 import { rerun } from "./rerun.ts"
 
@@ -129,10 +130,9 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
       const rows = await cache.read()
       // The newest page was faster, or the server shows nothing of the chat now.
       if (whole > 0 || !isBehind || get().gate || rows.length === 0) return
-      const now = Date.now()
-      const kept = rows.map((row) => mapMessage(row, get().chatKey) as ServerChatMessage)
-      const fresh = kept.filter((message) => !isExpired(message, now) && !chat.isGone(message))
-      set(({ messages }) => ({ messages: addOlder(messages, fresh) }))
+      const fresh = withoutExpired(rows).filter((row) => !chat.isGone(row))
+      const kept = fresh.map((row) => mapMessage(row, get().chatKey) as ServerChatMessage)
+      set(({ messages }) => ({ messages: addOlder(messages, kept) }))
     },
     markOffline() {
       // Above the kept copy there may be more.

@@ -1,5 +1,4 @@
 import type { Message } from "@contract/message.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
 import { sameData } from "@/core/base/same-data.ts"
 import { mapChanged } from "@/core/chats/chat-list.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
@@ -138,18 +137,3 @@ export const replaceMessage = (list: ChatMessage[], message: ServerChatMessage) 
   changeMessage(list, message.id, (old) =>
     (message.edited_at ?? "") < (old.edited_at ?? "") ? old : { ...inherit(message, old), reactions: old.reactions },
   )
-
-const expiries = new WeakMap<ChatMessage, number>()
-
-/** Milliseconds since 1970; never, for most. */
-export function expiryOf(message: ChatMessage): number {
-  if (!message.expires_at) return Number.POSITIVE_INFINITY
-  let time = expiries.get(message)
-  if (time === undefined) {
-    time = parseServerTime(message.expires_at)?.getTime() ?? Number.POSITIVE_INFINITY
-    expiries.set(message, time)
-  }
-  return time
-}
-
-export const isExpired = (message: ChatMessage, now: number): boolean => expiryOf(message) <= now

@@ -1,5 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
-import type { Message } from "@contract/message.ts"
+import type { Message, QuotedMessage } from "@contract/message.ts"
 import { beforeEach, expect, test } from "vitest"
 import { newKeyPair } from "@/core/base/crypto.ts"
 import { saveSession } from "@/core/net/session.ts"
@@ -33,6 +33,7 @@ beforeEach(async () => {
     sealed(16, { t: "image", name: "", mime: "", text: "Вишня на один раз", once: true }),
     row(14, { type: "system", content: "Вишня" }),
     row(15, { content: "не открыть" }),
+    sealed(17, { t: "text", text: "Понял" }, { reply_to: { id: 13, content: "Тайная вишня" } as QuotedMessage }),
   ])
   await idb.set("messages", news.id, [row(20, { type: "text", content: "<b>Виш</b> не <i>вишня</i>" })])
 })
@@ -47,7 +48,9 @@ test("messages that this device keeps are found, but for what has deleted itself
   ]
   expect(await find(" ВИШН ")).toEqual(hits)
   expect(await find("в")).toEqual([])
-  expect((await idb.get<Message[]>("messages", friends.id))!.map(({ id }) => id)).not.toContain(13)
+  const kept = (await idb.get<Message[]>("messages", friends.id))!
+  expect(kept.map(({ id }) => id)).not.toContain(13)
+  expect(kept.at(-1)).toMatchObject({ id: 17, reply_to: null })
 
   await idb.del("messages", news.id)
   expect(await find("вишн")).toHaveLength(3)

@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import type { Message } from "@contract/message.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
+import { withoutExpired } from "@/core/chats/expiry.ts"
 import { localChatKey } from "@/core/vault/chat-keys.ts"
 import { transact } from "@/core/vault/local-db.ts"
 import { noTrace } from "@/core/vault/lock-config.ts"
@@ -32,14 +32,12 @@ export function forgetSearchIndex(): void {
 }
 onAccountWipe(forgetSearchIndex)
 
-const isExpired = ({ expires_at }: Message) => (parseServerTime(expires_at)?.getTime() ?? Infinity) <= Date.now()
-
 /** What deletes itself goes from this device too, whether or not its chat is opened again. */
 const keptRows = (chatId: number): Promise<Message[]> =>
   transact(["messages"], async (messages) => {
     const rows = ((await messages.get(chatId)) ?? []) as Message[]
-    const rest = rows.filter((row) => !isExpired(row))
-    if (rest.length < rows.length) await messages.put(rest, chatId)
+    const rest = withoutExpired(rows)
+    if (rest !== rows) await messages.put(rest, chatId)
     return rest
   }).catch(() => [])
 

@@ -1,7 +1,7 @@
 import type { QuotedMessage } from "@contract/message.ts"
 import { mapChanged } from "./chat-list.ts"
 
-interface Quoting {
+export interface Quoting {
   id: number | string
   reply_to?: QuotedMessage | null
   /** The same, opened. */

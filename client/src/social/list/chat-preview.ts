@@ -51,8 +51,7 @@ async function openPreview(chat: Chat, message: Message): Promise<string> {
  * One line of the chat's last message; undefined until the first one's seal is opened, and the old one until a new
  * one's is.
  */
-export function useChatPreview(chat: Chat): string | undefined {
-  const last = chat.last_message
+export function useChatPreview(chat: Chat, last: Message | undefined): string | undefined {
   const sealed = last?.type === "e2e" && !isBotOrChannel(chat) ? last : null
   const known = sealed ? heldPreview(chat.id, sealed) : last ? previewText(decodeMessage(last, null)) : ""
   const shown = useRef<string>(undefined)

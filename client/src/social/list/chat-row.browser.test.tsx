@@ -86,3 +86,9 @@ test("a draft shows in every row but the open chat's", async () => {
   await expect.element(page.getByText("Привет")).toBeVisible()
   setDraft(5, "")
 })
+
+test("words that delete themselves go when their time comes, also without a connection", async () => {
+  const soon = new Date(Date.now() + 1000).toISOString()
+  await drawRow(chat({ last_message: last({ expires_at: soon.slice(0, 19).replace("T", " ") }) }))
+  await expect.element(page.getByText("Нет сообщений")).toBeVisible()
+})

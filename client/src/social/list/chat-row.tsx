@@ -8,6 +8,7 @@ import { EXCHANGE_BOT } from "@/core/base/config.ts"
 import { formatListTime } from "@/core/base/dates.ts"
 import { countText } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useUnexpired } from "@/core/hooks/use-unexpired.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
 import { Avatar, Icon, PremiumStar } from "@/core/ui/kit.ts"
@@ -119,7 +120,8 @@ function emptyText(chat: Chat): string {
 }
 
 function Preview({ chat, active, typing, meId }: Omit<ChatRowProps, "actions">) {
-  const preview = useChatPreview(chat)
+  const [last] = useUnexpired(chat.last_message ? [chat.last_message] : [])
+  const preview = useChatPreview(chat, last)
   if (typing) return <span className={cls(css.preview, css.typing)}>печатает…</span>
   const draft = active ? "" : getDraft(chat.id)
   if (draft) {
@@ -130,7 +132,6 @@ function Preview({ chat, active, typing, meId }: Omit<ChatRowProps, "actions">) 
       </span>
     )
   }
-  const last = chat.last_message
   const ticks = last?.sender_id === meId && last.type !== "system" && chat.type !== "channel" && !chat.saved
   return (
     <>

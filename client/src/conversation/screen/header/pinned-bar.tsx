@@ -1,6 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import { memo, useMemo, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useUnexpired } from "@/core/hooks/use-unexpired.ts"
 import { api } from "@/core/net/api.ts"
 import { Empty, IconBtn, Row, Sheet } from "@/core/ui/kit.ts"
 import { useChat, useChatFlags, useMessages, useOpenScreen } from "../../model/open-screen.ts"
@@ -27,7 +28,7 @@ function usePinnedText(row: Message): string {
 }
 
 export const PinnedBar = memo(function PinnedBar() {
-  const pinned = useChat((chat) => chat.pinned ?? NONE)
+  const pinned = useUnexpired(useChat((chat) => chat.pinned ?? NONE))
   const [open, setOpen] = useState(false)
   return (
     <>
