@@ -3,6 +3,7 @@ import { openFileSink } from "@/conversation/shared/save-file.ts"
 import { APP_NAME } from "@/core/base/config.ts"
 import { formatSize, pluralRu } from "@/core/base/format.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
+import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useApp } from "@/core/session/use-app.ts"
@@ -125,8 +126,13 @@ function BackupCard({ stats, running, progress, onProgress, start }: BackupProps
     }
   }
   const restore = async (file: File) => {
-    const { restored, skipped } = await readMediaBackup(file, onProgress)
-    return `Восстановлено: ${fileCountText(restored)}${skipped ? ` · уже были: ${skipped}` : ""}`
+    try {
+      const { restored, skipped } = await readMediaBackup(file, onProgress)
+      return `Восстановлено: ${fileCountText(restored)}${skipped ? ` · уже были: ${skipped}` : ""}`
+    } finally {
+      // Some may be back after a failure too.
+      raise("vm:media-restored")
+    }
   }
 
   return (

@@ -22,6 +22,8 @@ export interface WindowEvents {
   "vm:socket-connect": undefined
   "vm:outbox-sent": { chat_id: number; client_id: string; message: Message }
   "vm:outbox-refused": { chat_id: number; client_id: string; error: string; code?: string }
+  /** Files of a backup are on this device again. */
+  "vm:media-restored": undefined
   "vm:open-chat": number
   "vm:open-case": number
   "vm:open-wallet": { p2p?: string; deal?: number | null } | undefined

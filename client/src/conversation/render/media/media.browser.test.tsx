@@ -31,7 +31,7 @@ const pictures = () => [...document.querySelectorAll<HTMLImageElement>('img[src^
 
 test("a photo that doesn't come is asked for again, first by itself, then by a press or with the connection", async () => {
   const lost = mediaMessage(1, { w: 40, h: 30 }, { file_url: "/uploads/missing" })
-  const gone = mediaMessage(2, {}, { file_url: null })
+  const gone = mediaMessage(2, { w: 30, h: 30 }, { file_url: null })
   const late = mediaMessage(3, { w: 20, h: 30 }, { file_url: "/uploads/missing" })
   await render(list([lost, gone, late].map((msg) => <PhotoBubble key={msg.id} msg={msg} chatKey={null} />)))
   await expect.element(page.getByRole("button", { name: /больше не хранится/ })).toBeDisabled()
@@ -43,6 +43,10 @@ test("a photo that doesn't come is asked for again, first by itself, then by a p
   await store(3, await makePhoto(20, 30))
   raise("vm:socket-connect")
   await expect.poll(() => pictures().map((picture) => picture.naturalWidth)).toEqual([40, 20])
+  // The server has it no more, but a backup had.
+  await store(2, await makePhoto(30, 30))
+  raise("vm:media-restored")
+  await expect.poll(() => pictures().map((picture) => picture.naturalWidth)).toEqual([40, 30, 20])
 })
 
 test("only pictures near the window are in memory, and the list keeps its height", async () => {
