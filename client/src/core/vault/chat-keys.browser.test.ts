@@ -2,7 +2,7 @@ import type { Chat, ChatReply } from "@contract/chat.ts"
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { newPerson, type Person } from "../../../../tests/harness/people.ts"
 import { type CoreTab, openTab, signIn, signOut } from "../../../../tests/harness/tab.ts"
-import { base64, newKey } from "../base/crypto.ts"
+import { base64, newKey, sealFor } from "../base/crypto.ts"
 
 const base = import.meta.env.VITE_API_BASES.split(",")[0]
 let anna: Person
@@ -104,6 +104,25 @@ test("the current key stays current when the server can't be asked or its newest
     ]),
   )
   expect((await tab.fetchChatKey(real.chat))!.versions.map(([version]) => version)).toEqual([2, 1])
+})
+
+test("in a direct chat only the other side gives a key, and it stays the one that seals", async () => {
+  const carol = await newPerson(base)
+  const entry = (version: number, from: Person, key: Uint8Array) => ({
+    key_version: version,
+    from_user_id: from.user.id,
+    sealed_key: sealFor(from.identity.priv, anna.user.identity_pub!, key),
+  })
+  const [key, other] = [newKey(), newKey()]
+  // No such chat at the server: what its record brings counts.
+  const chat = { id: 900_002, type: "direct", name: "", peer: boris.user } as Chat
+  const fetched = (received: ReturnType<typeof entry>) => tab.fetchChatKey({ ...chat, key: received })
+  await expect(fetched(entry(1, carol, other))).rejects.toThrow("Не найден открытый ключ отправителя")
+  await fetched(entry(1, boris, key))
+  expect(text((await fetched(entry(2, carol, other)))!.ring)).toEqual(text([key]))
+  // The record showed another public key for a moment.
+  const later = (await fetched(entry(2, boris, other)))!
+  expect([later.version, text(later.ring)]).toEqual([1, text([key, other])])
 })
 
 test("a key that arrives behind the lock is stored when the lock opens", async () => {

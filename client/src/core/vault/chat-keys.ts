@@ -91,6 +91,15 @@ function keepOld(ring: ChatKeyRing, old: Iterable<Uint8Array>): void {
   }
 }
 
+/** A direct chat has one key for good. Whatever else the server names opens messages and seals none. */
+function directRing(local: ChatKeyRing, opened: ChatKeyRing): ChatKeyRing {
+  const key = local.get(1) ?? opened.get(1)
+  if (!key) return new Map([...opened, ...local])
+  const ring: ChatKeyRing = new Map([[1, key]])
+  keepOld(ring, [...local.values(), ...opened.values()])
+  return ring
+}
+
 async function localRing(chatId: number): Promise<ChatKeyRing> {
   const held = chatRings.get(chatId)
   if (held) return held
@@ -171,8 +180,10 @@ export async function forgetChatKey(chatId: number): Promise<void> {
 
 async function senderIdentityPub(chat: Chat, userId: number, timeout?: number): Promise<string | null> {
   if (userId === getAccountId() && myIdentityPub()) return myIdentityPub()
+  // The one whose safety code the two compare. Anybody else who gives a key could read along.
+  if (chat.type === "direct") return (chat.peer?.id === userId && chat.peer.identity_pub) || null
   // The copy of the list that this device kept has no members.
-  const known = [...(chat.members ?? []), chat.peer].find((each) => each?.id === userId)
+  const known = chat.members?.find(({ id }) => id === userId)
   if (known?.identity_pub) return known.identity_pub
   try {
     return (await api<UserReply>(`/api/users/${userId}`, { timeout })).user.identity_pub ?? null
@@ -227,7 +238,9 @@ export async function fetchChatKey(
 
   const local = chatRings.get(chat.id) ?? before
   let ring = local
-  if (listed.length && opened.size) {
+  if (chat.type === "direct") {
+    ring = directRing(local, opened)
+  } else if (listed.length && opened.size) {
     ring = new Map(opened)
     // A version that did not open this time, or that was made while the answer was on its way, keeps its place:
     // below zero, new messages would be sealed with a key that was rotated out.
@@ -266,7 +279,8 @@ export async function recordedChatKey(chat: Chat): Promise<ChatKey | null> {
   if (before.has(key.key_version ?? 1)) return null
   const opened = await openEntries(identity, chat, [key])
   if (!opened.size || heldIdentity() !== identity) return null
-  const ring = new Map([...opened, ...(chatRings.get(chat.id) ?? before)])
+  const local = chatRings.get(chat.id) ?? before
+  const ring = chat.type === "direct" ? directRing(local, opened) : new Map([...opened, ...local])
   // The record brings it again: nobody has to wait for the disk.
   void saveKeyRing(chat.id, ring)
   return toChatKey(ring)
