@@ -14,6 +14,7 @@ import {
 import { myIdentityPub, requireIdentity } from "../vault/key-store.ts"
 import { idb, transact } from "../vault/local-db.ts"
 import { clearMedia, dropMedia } from "../vault/media-vault.ts"
+import { acceptPeerKey, checkPeerKey } from "../vault/peer-keys.ts"
 import type { AppContextValue, ChatActions } from "./app-store.ts"
 import { mapChanged } from "./chat-list.ts"
 import type { ChatSync } from "./chat-sync.ts"
@@ -85,7 +86,14 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
     const { key, keys } = await freshKey(others)
     const reply = await post<ChatCreatedReply>(path, { user_id: others[0]?.id, keys })
     // A chat that was there before keeps its keys, and ours opens nothing in it.
-    if (reply.created) await saveChatKey(reply.chat.id, key)
+    if (!reply.created) return reply
+    await saveChatKey(reply.chat.id, key)
+    const [{ id, identity_pub: pub } = {}] = others
+    if (id && pub) {
+      // Who holds this one can read along: the chat warns if it ever shows another.
+      const remember = reply.chat.peer?.identity_pub === pub ? checkPeerKey : acceptPeerKey
+      remember(get().user.id, id, pub)
+    }
     return reply
   }
 

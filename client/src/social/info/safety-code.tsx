@@ -1,10 +1,10 @@
 import type { User } from "@contract/user.ts"
 import { useState } from "react"
-import { isPeerKeyVerified, markPeerKeyVerified } from "@/conversation/shared/peer-keys.ts"
 import { safetyNumber } from "@/core/base/crypto.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, useToast } from "@/core/ui/kit.ts"
 import { myIdentityPub } from "@/core/vault/key-store.ts"
+import { isPeerKeyVerified, markPeerKeyVerified } from "@/core/vault/peer-keys.ts"
 import css from "./info.module.css"
 
 /** What two people compare to be sure that nobody sits between them. */

@@ -1,8 +1,8 @@
 import { memo, useEffect, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon } from "@/core/ui/kit.ts"
+import { acceptPeerKey, checkPeerKey } from "@/core/vault/peer-keys.ts"
 import { useChat } from "../../model/open-screen.ts"
-import { acceptPeerKey, checkPeerKey } from "../../shared/peer-keys.ts"
 import type { OpenSheet } from "../chat-sheets.tsx"
 import css from "../header/bars.module.css"
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest"
-import { saveLockConfig } from "@/core/vault/lock.ts"
+import { saveLockConfig } from "./lock-config.ts"
 import { acceptPeerKey, checkPeerKey, isPeerKeyVerified, loadKnownKeys, markPeerKeyVerified } from "./peer-keys.ts"
 
 beforeEach(async () => {

@@ -1,6 +1,6 @@
-import { readJson, writeKey } from "@/core/base/storage.ts"
-import { onAccountWipe } from "@/core/base/wipe.ts"
-import { noTrace } from "@/core/vault/lock.ts"
+import { readJson, writeKey } from "../base/storage.ts"
+import { onAccountWipe } from "../base/wipe.ts"
+import { noTrace } from "./lock-config.ts"
 
 interface KnownPeerKey {
   /** The identity key as the server gives it. */
