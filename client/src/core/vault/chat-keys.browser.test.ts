@@ -104,6 +104,11 @@ test("the current key stays current when the server can't be asked or its newest
     ]),
   )
   expect((await tab.fetchChatKey(real.chat))!.versions.map(([version]) => version)).toEqual([2, 1])
+
+  // A list from before the change.
+  const late = await newGroup()
+  await tab.saveKeyRing(late.chat.id, new Map([...ring, [1, late.key]]))
+  expect((await tab.fetchChatKey(late.chat))!.version).toBe(2)
 })
 
 test("in a direct chat only the other side gives a key, and it stays the one that seals", async () => {

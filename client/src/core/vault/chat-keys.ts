@@ -227,7 +227,6 @@ export async function fetchChatKey(
   if (chat.type === "bot") return null
   const identity = await requireIdentity()
   const before = await localRing(chat.id)
-  const known = new Set(before.keys())
   const listed = await api<ChatKeysReply>(`/api/chats/${chat.id}/keys`, { timeout }).then(
     (reply) => reply.keys ?? [],
     () => [],
@@ -242,11 +241,12 @@ export async function fetchChatKey(
     ring = directRing(local, opened)
   } else if (listed.length && opened.size) {
     ring = new Map(opened)
-    // A version that did not open this time, or that was made while the answer was on its way, keeps its place:
-    // below zero, new messages would be sealed with a key that was rotated out.
+    const newest = Math.max(...opened.keys())
+    // A version that did not open this time keeps its place, and so does one that is newer than the list: below zero,
+    // new messages would be sealed with a key that was rotated out.
     const keep = new Set([...versions, ...listed.map((entry) => entry.key_version ?? 1)])
     for (const [version, key] of local) {
-      if (version > 0 && !ring.has(version) && (keep.has(version) || !known.has(version))) ring.set(version, key)
+      if (version > 0 && !ring.has(version) && (keep.has(version) || version > newest)) ring.set(version, key)
     }
     keepOld(ring, local.values())
   } else if ([...opened.keys()].some((version) => !local.has(version))) {
