@@ -1,4 +1,4 @@
-import type { Chat, ChatReply } from "@contract/chat.ts"
+import type { Chat, ChatReply, ChatsReply } from "@contract/chat.ts"
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import { newPerson, type Person } from "../../../../tests/harness/people.ts"
 import { type CoreTab, openTab, signIn, signOut } from "../../../../tests/harness/tab.ts"
@@ -105,6 +105,10 @@ test("the current key stays current when the server can't be asked or its newest
   )
   expect((await tab.fetchChatKey(real.chat))!.versions.map(([version]) => version)).toEqual([2, 1])
 
+  // Nobody but the sender can open version 2: the next change gets past it.
+  await tab.saveChatKey(real.chat.id, real.key)
+  const { chats } = await tab.api<ChatsReply>("/api/chats")
+  expect(await tab.rekeyGroup(chats.find(({ id }) => id === real.chat.id)!)).toBe(3)
   // A list from before the change.
   const late = await newGroup()
   await tab.saveKeyRing(late.chat.id, new Map([...ring, [1, late.key]]))

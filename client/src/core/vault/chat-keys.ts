@@ -316,10 +316,10 @@ async function rotate(chat: Chat): Promise<number | null> {
   const current = await fetchChatKey(chat)
   const members = chat.members ?? []
   if (!current || members.some((member) => !member.identity_pub)) throw new Error("У участника нет ключа шифрования")
-  // Rotated since this record was made. Else every device that hears of a departure late would rotate once more.
-  if (chat.key && current.version > (chat.key.key_version ?? 1)) return null
   const key = newChatKey()
-  const version = Math.max(current.version, 0) + 1
+  // After the newest that the record knows, not that this device could open: a member may have sent rubbish for the
+  // others. A record from before the last change is refused, and the group gets no second new key.
+  const version = (chat.key ? (chat.key.key_version ?? 1) : Math.max(current.version, 0)) + 1
   try {
     await api(`/api/groups/${chat.id}/keys`, {
       method: "POST",
