@@ -75,6 +75,11 @@ test("locks the app after a minute away, not before, and never during a call", a
   // The app was only hidden: it is still where the person left it.
   await expect(page.getByText("PIN стоит")).toBeVisible()
 
+  // Whoever finds the phone can set its clock back.
+  await away(page, -1000)
+  await typePin(page, "1234")
+  await expect(bar).toBeVisible()
+
   // Whoever picks the phone up because it rings gets no further than the call.
   await away(page, 3_600_000, async () => {
     await page.clock.setFixedTime((await page.evaluate(() => Date.now())) + 3_590_000)

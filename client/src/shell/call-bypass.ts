@@ -1,4 +1,5 @@
 import { isCallBypass, setCallBypass } from "@/core/vault/lock.ts"
+import { steadyNow } from "./steady-clock.ts"
 
 /** How long a call that the phone announced may take to appear. A ring cancelled before that leaves no call behind. */
 const ANNOUNCED_MS = 45_000
@@ -13,8 +14,8 @@ export function createCallBypass() {
   /** Since when calls have held the lock off; 0 when none does. */
   const since = () => {
     // Timers of a hidden page are late: the question comes before the timer does.
-    if (announcedUntil > 0 && Date.now() >= announcedUntil) expire()
-    heldSince = isCallBypass() ? heldSince || Date.now() : 0
+    if (announcedUntil > 0 && steadyNow() >= announcedUntil) expire()
+    heldSince = isCallBypass() ? heldSince || steadyNow() : 0
     return heldSince
   }
   const apply = () => {
@@ -39,7 +40,7 @@ export function createCallBypass() {
     announce() {
       since()
       clearTimeout(timer)
-      announcedUntil = Date.now() + ANNOUNCED_MS
+      announcedUntil = steadyNow() + ANNOUNCED_MS
       timer = setTimeout(expire, ANNOUNCED_MS)
       apply()
     },

@@ -26,6 +26,7 @@ import {
 } from "@/core/vault/lock.ts"
 import { createCallBypass } from "./call-bypass.ts"
 import { setDisguiseTitle } from "./document-title.ts"
+import { steadyNow } from "./steady-clock.ts"
 
 type LockView = "pin" | "calculator" | "notes"
 
@@ -136,9 +137,9 @@ export function useLockGate(signedIn: boolean) {
     if (!signedIn) return
     const isHidden = () => document.visibilityState === "hidden"
     // Kept without a PIN too: another tab may set one while this one is hidden.
-    let hiddenAt = isHidden() ? Date.now() : 0
+    let hiddenAt = isHidden() ? steadyNow() : 0
     const onVisibility = () => {
-      const [since, now, callSince] = [hiddenAt, Date.now(), calls.since()]
+      const [since, now, callSince] = [hiddenAt, steadyNow(), calls.since()]
       if (isHidden()) hiddenAt = now
       // Who left during a call comes back to it. One that came later opens nothing that was due to be locked.
       if (isHidden() || !since || (callSince && callSince <= since)) return
