@@ -89,7 +89,7 @@ test("locks the app after a minute away, not before, and never during a call", a
   await expect(bar).toBeHidden()
 })
 
-test("a lock set or taken away in one tab counts in the others", async ({ page, context }) => {
+test("a lock set or taken away in one tab counts in the others, and so does a sign-out", async ({ page, context }) => {
   await signUp(page)
   const second = await context.newPage()
   await second.goto("/")
@@ -107,6 +107,10 @@ test("a lock set or taken away in one tab counts in the others", async ({ page, 
   await expect(bar).toBeHidden()
   await page.evaluate(() => saveLock({ enabled: false }))
   await expect(bar).toBeVisible()
+
+  await page.route("**/api/auth/logout", (route) => route.abort())
+  await page.evaluate(() => app.getState().logout())
+  await expect(button(second, "Войти")).toBeVisible()
 })
 
 test("a call announced before the page was up holds the lock off for a short time only", async ({ page }) => {

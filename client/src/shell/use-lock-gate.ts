@@ -125,8 +125,9 @@ export function useLockGate(signedIn: boolean) {
   useEffect(() => {
     if (!shared) return
     return onLockChange((next) => {
-      // No PIN fits this tab's lock any more. Not simply opened: with the PIN, the account may have gone too.
-      if (!unlocked && !next.enabled) location.reload()
+      // Signed out in another tab, which the server may not have heard of. Or no PIN fits this tab's lock any more. Not
+      // simply opened: with the PIN, the account may have gone too.
+      if (!isSignedIn() || (!unlocked && !next.enabled)) location.reload()
       else setConfig(next)
     })
   }, [shared, unlocked])

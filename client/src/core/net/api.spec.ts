@@ -167,6 +167,9 @@ test("a session ended by the server ends here; one that only can't be reached st
   })
   expect(await failure(second)).toMatchObject({ status: 401, code: "SESSION_TERMINATED" })
   expect(await second.evaluate(() => core.session.isSignedIn())).toBe(false)
+  // The session that it had in common with the other tab is gone from the storage.
+  expect(await failure(tab)).toMatchObject({ status: 401 })
+  expect(await tab.evaluate(() => core.session.getAccessToken())).toBeNull()
 })
 
 test("a dead mirror is left for the other one; with none alive the failure can be read", async ({

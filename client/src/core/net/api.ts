@@ -118,7 +118,9 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
     if (isSignedIn()) throw new ApiError("Нет связи с сервером — попробуйте ещё раз", { status: 0, code: "OFFLINE" })
   }
   const { error = "", code = "", pin } = reply as Partial<ApiErrorBody>
-  if (status === 401 && code === "SESSION_TERMINATED" && token === getAccessToken()) endSession()
+  // Without a refresh token nothing would ever be taken again: another tab has signed out, or the browser emptied its storage.
+  const isOver = code === "SESSION_TERMINATED" || (token !== null && !isSignedIn())
+  if (status === 401 && isOver && token === getAccessToken()) endSession()
 
   // Under the old key the server remembers a request without the password. A fresh one would pay twice, should the answer
   // be lost and the person press again.
