@@ -35,6 +35,8 @@ export function AuthScreen({ notice, initialTab, onAuth }: Props<"AuthScreen">) 
   }
 
   async function enter({ tokens, identity }: Person) {
+    // One that is declined ends on the server: a second press has no session to begin.
+    setPerson(undefined)
     await startSession(tokens, identity.priv)
     onAuth(tokens.user)
   }

@@ -210,6 +210,7 @@ test("who signs in beside another account stands before no foreign PIN", async (
   await typePin(second, "1234")
   await expect(second.getByRole("navigation")).toBeVisible()
 
+  await button(page, "Создать аккаунт").click()
   await button(page, "Я сохранил код").click()
   await change.getByRole("button", { name: "Сменить" }).click()
   await expect(page.getByRole("navigation")).toBeVisible()
