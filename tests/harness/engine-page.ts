@@ -20,7 +20,7 @@ import * as uploads from "@/core/net/uploads.ts"
 import { createSessionStore } from "@/core/session/session-store.ts"
 import { type ChatKey, decryptPayload, encryptPayload, fetchChatKey } from "@/core/vault/chat-keys.ts"
 import { deleteIdentityKeys } from "@/core/vault/key-store.ts"
-import { loadMessageMedia } from "@/core/vault/media-vault.ts"
+import { getStoredMedia, loadMessageMedia, storeMedia } from "@/core/vault/media-vault.ts"
 
 // What a page without screens runs. The tests drive it from outside.
 
@@ -93,7 +93,9 @@ let open: Conversation | null = null
 /** One open chat. */
 const talk = {
   flushOutbox,
+  getStoredMedia,
   hasUnsent,
+  storeMedia,
   /** Nothing waits for the chat's key: a restart loses none of it. */
   isSealed: () => letters.size === 0,
   download: (message: ChatMessage, key: ChatKey | null): Promise<Blob> =>

@@ -388,6 +388,8 @@ test("what is deleted, edited or has expired is gone, also from this device", as
   await anna.evaluate((id) => window.vm.api(`/api/chats/${id}/ttl`, { method: "PATCH", body: { ttl: 86_400 } }), chatId)
   await say(anna, "ненадолго")
   await shows(boris, ["ненадолго"])
+  const id = await boris.evaluate(() => Number(window.talk.ids()[0]))
+  await boris.evaluate((id) => window.talk.storeMedia(id, new Blob(["фото"]), "image/webp"), id)
   await boris.evaluate(() => {
     const now = Date.now
     Date.now = () => now() + 86_400_000 - 1500
@@ -396,6 +398,8 @@ test("what is deleted, edited or has expired is gone, also from this device", as
     return window.talk.chat.react(messages[0]!, "👍")
   })
   await shows(boris, [], 5000)
+  // By the server's clock it is there until tomorrow, and this may be the only copy of its file.
+  expect(await boris.evaluate(async (id) => (await window.talk.getStoredMedia(id))?.size, id)).toBe(8)
   await restartOffline(boris, chatId, async () => expect(await lines(boris)).toEqual([]))
 })
 

@@ -1,4 +1,5 @@
 import { expiryOf, isExpired, LONGEST_WAIT_MS } from "@/core/chats/expiry.ts"
+import { certainNow } from "@/core/net/session.ts"
 import type { OpenChat } from "./open-chat.ts"
 
 const GRACE_MS = 250
@@ -8,10 +9,13 @@ export function removeExpired(chat: OpenChat): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const sweep = () => {
-    const now = Date.now()
-    const expired = chat.store.getState().messages.filter((message) => isExpired(message, now))
-    if (expired.length) chat.remove(expired.map(({ id }) => id))
-    else plan()
+    const { messages } = chat.store.getState()
+    const expiredBy = (time: number) => messages.filter((one) => isExpired(one, time)).map(({ id }) => id)
+    const expired = expiredBy(Date.now())
+    if (expired.length === 0) return plan()
+    // When a clock that ran ahead is right again, the messages are back: their files may be nowhere else.
+    chat.remove(expiredBy(certainNow()))
+    chat.hide(expired)
   }
   const plan = () => {
     clearTimeout(timer)

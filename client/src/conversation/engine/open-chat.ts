@@ -31,6 +31,8 @@ export interface OpenChat {
   add(row: Message): ServerChatMessage
   /** With their files on this device. */
   remove(ids: (number | string)[]): void
+  /** Their files stay. */
+  hide(ids: (number | string)[]): void
   isGone(message: Pick<Message, "id">): boolean
   /**
    * Notes the changes from now on. `replay` makes them again on a list that holds a page which was on its way
@@ -69,6 +71,11 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
 
   const withoutGone = (list: ChatMessage[]) => (gone.size ? removeMessages(list, (id) => gone.has(id)) : list)
 
+  const hide = (ids: (number | string)[]) => {
+    for (const id of ids) gone.add(id)
+    change(withoutGone)
+  }
+
   return {
     id: chat.id,
     store,
@@ -87,12 +94,10 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
       return message
     },
     remove(ids) {
-      for (const id of ids) {
-        gone.add(id)
-        if (typeof id === "number") dropMedia(id).catch(() => {})
-      }
-      change(withoutGone)
+      for (const id of ids) if (typeof id === "number") dropMedia(id).catch(() => {})
+      hide(ids)
     },
+    hide,
     isGone: ({ id }) => gone.has(id),
     note() {
       const edits: Edit[] = []

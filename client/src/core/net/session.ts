@@ -82,6 +82,11 @@ export function clearSession(): void {
 }
 
 export const getAccessToken = () => accessToken
+/**
+ * Now, for what is deleted for good: no later than the end of the access token, which the server set a few minutes ahead.
+ * This device's clock may run ahead by days.
+ */
+export const certainNow = () => Math.min(Date.now(), (tokenClaims(accessToken).exp ?? 0) * 1000)
 export const getRefreshToken = () => readKey("vm_refresh")
 export const getSessionId = () => readKey("vm_sid")
 export const isSignedIn = () => getRefreshToken() !== null

@@ -18,6 +18,8 @@ test("old media go at the start, but never by a clock that runs ahead", async ()
   tab.setMediaKeepDays(30)
   for (const [id, age] of [31, 1].entries())
     await tab.storeMedia(id, new Blob(["x"]), "image/png", null, Date.now() - age * day)
+  const tonight = new Date(Date.now() + day / 2).toISOString()
+  await tab.storeMedia(2, new Blob(["x"]), "image/png", null, Date.now(), tonight)
   const kept = async () => (await tab.listMedia()).map(({ id }) => id)
   const start = () =>
     new Promise((end) => {
@@ -28,9 +30,9 @@ test("old media go at the start, but never by a clock that runs ahead", async ()
   const { Date: clock } = tab.frame.contentWindow as Window & typeof globalThis
   const now = clock.now
   clock.now = () => now() + 365 * day
-  expect([await start(), await kept()]).toEqual(["ready", [0, 1]])
-  clock.now = now
+  expect([await start(), await kept()]).toEqual(["ready", [0, 1, 2]])
+  clock.now = () => now() + 0.9 * day
   expect(await start()).toBe("ready")
-  await expect.poll(kept).toEqual([1])
+  await expect.poll(kept).toEqual([1, 2])
   tab.close()
 })

@@ -1,7 +1,7 @@
 import type { MeReply } from "@contract/auth.ts"
 import { latest } from "../base/async.ts"
 import { api } from "../net/api.ts"
-import { getAccessToken, isSignedIn, tokenClaims } from "../net/session.ts"
+import { certainNow, isSignedIn } from "../net/session.ts"
 import { ApiError } from "../net/transport.ts"
 import { isDeviceLocked, loadIdentity, myIdentityPub, waitDeviceUnlock } from "../vault/key-store.ts"
 import { getLockConfig, saveNoTrace } from "../vault/lock-config.ts"
@@ -46,9 +46,7 @@ export function runStartUp(steps: StartUpSteps): { asksForChats(): boolean; stop
 
   /** Once the media can be read and the server has answered: a clock that runs ahead would make them all old. */
   function prune() {
-    // The server has taken this token, so by its clock it is no later than that.
-    const tokenEnd = (tokenClaims(getAccessToken()).exp ?? 0) * 1000
-    if (answered && Date.now() < tokenEnd + 86_400_000) pruneMedia().catch(() => {})
+    if (answered && Date.now() - certainNow() < 86_400_000) pruneMedia().catch(() => {})
   }
 
   async function openWhenUnlocked(wanted: () => boolean) {

@@ -6,6 +6,7 @@ import { readKey, writeKey } from "../base/storage.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
 import { mediaUrl } from "../net/mirrors.ts"
+import { certainNow } from "../net/session.ts"
 import { NO_ANSWER, NO_CONNECTION, readParts } from "../net/transport.ts"
 import type { ChatKey } from "./chat-keys.ts"
 import { openFile, openFromVault, sealForVault } from "./file-sealer.ts"
@@ -491,6 +492,7 @@ export const countOldMedia = async (days: number): Promise<number> => (await lis
 
 /** Returns how many were too old. What deletes itself goes at its time, whether or not its chat is opened again. */
 export async function pruneMedia(days = getMediaKeepDays()): Promise<number> {
-  await dropWhere(({ until = Number.POSITIVE_INFINITY }) => until <= Date.now())
+  const now = certainNow()
+  await dropWhere(({ until = Number.POSITIVE_INFINITY }) => until <= now)
   return days > 0 && !noTrace() ? dropWhere(isOlder(days)) : 0
 }
