@@ -127,6 +127,11 @@ test("one mirror or none needs no search", async () => {
   expect([none.ready(), none.getBase(), none.mediaUrl("/uploads/x")]).toEqual(["", "", "/uploads/x"])
 })
 
+test("requests that fail together on one mirror leave it together", async () => {
+  const { rotateBase, getBase } = await load([A, B])
+  expect([rotateBase(A), rotateBase(A), getBase()]).toEqual([B, B, B])
+})
+
 test("the server's list adds safe origins and takes none away", async () => {
   const mirrors = await load([A, B])
   mirrors.applyEndpointHosts(["c.example", "http://evil.example", "https://d.example:8443/", 7, "javascript://x", A])

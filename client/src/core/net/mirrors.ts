@@ -167,10 +167,12 @@ export function reprobeBases(): Promise<string> {
 /** The search that runs, if any. */
 export const pendingReprobe = () => reprobing
 
-/** Moves on to the next mirror; null when there is no other. */
-export function rotateBase(): string | null {
+/** Moves on from the mirror that failed, once for all requests that it failed; null when there is no other. */
+export function rotateBase(failed = getBase()): string | null {
   if (apiBases.length < 2) return null
-  const next = apiBases[(apiBases.indexOf(getBase()) + 1) % apiBases.length]!
+  const current = getBase()
+  if (current !== failed) return current
+  const next = apiBases[(apiBases.indexOf(current) + 1) % apiBases.length]!
   storeBase(next)
   return next
 }

@@ -111,7 +111,7 @@ export async function apiFetch(
       await pendingReprobe()
       return again()
     }
-    if (attempt < apiBases.length - 1 && rotateBase() !== null) return again()
+    if (attempt < apiBases.length - 1 && rotateBase(base) !== null) return again()
     throw new ApiError(NO_CONNECTION)
   } finally {
     watched?.release()

@@ -161,11 +161,12 @@ export async function xhrUpload(
   if (attempt === 0) await baseReady
   if (signal?.aborted) throw uploadCancelled()
 
+  const base = getBase()
   const xhr = new XMLHttpRequest()
   const abort = () => xhr.abort()
   const started = performance.now()
   try {
-    xhr.open(method, getBase() + path)
+    xhr.open(method, base + path)
     for (const [name, value] of Object.entries(headers)) xhr.setRequestHeader(name, value)
     xhr.upload.onprogress = ({ lengthComputable, loaded, total }) => {
       if (lengthComputable && total > 0) onProgress(Math.min(1, loaded / total))
@@ -187,7 +188,7 @@ export async function xhrUpload(
   }
   if (performance.now() - started > LONG_UPLOAD_MS) throw new ApiError(UPLOAD_BROKEN)
   if (attempt === 0 && apiBases.length > 1) void reprobeBases()
-  if (attempt < apiBases.length - 1 && rotateBase() !== null) {
+  if (attempt < apiBases.length - 1 && rotateBase(base) !== null) {
     return xhrUpload(path, { method, headers, body, signal }, onProgress, attempt + 1)
   }
   throw new ApiError(NO_CONNECTION)
