@@ -1,10 +1,12 @@
-import { beforeEach, expect, test } from "vitest"
+import { beforeEach, expect, test, vi } from "vitest"
+import { base64, newKey, publicKeyOf } from "@/core/base/crypto.ts"
 import { ApiError } from "@/core/net/api.ts"
 import { clearSession, saveSession } from "@/core/net/session.ts"
 import { wipeAccountData } from "@/core/vault/key-store.ts"
 import { idb } from "@/core/vault/local-db.ts"
 import { saveLockConfig } from "@/core/vault/lock.ts"
-import { isOutboxRefusal, outboxForm } from "./outbox.ts"
+import { openMediaVault } from "@/core/vault/media-vault.ts"
+import { closeItem, isOutboxRefusal, outboxForm } from "./outbox.ts"
 import {
   hasUnsent,
   type OutboxItem,
@@ -31,6 +33,7 @@ const photo = (client_id: string, at = 1): OutboxItem => ({
   fields: { content: "x", topic_id: "" },
   file: new Blob(["запечатано"]),
 })
+const asks = () => !dispatchEvent(new Event("beforeunload", { cancelable: true }))
 const onDisk = async () => (await idb.keys("kv")).map(String).filter((key) => key.startsWith("outbox:"))
 
 beforeEach(async () => {
@@ -63,7 +66,6 @@ test("what waits survives beside each other, and its file lies apart from the li
 })
 
 test("a tab that alone holds an unsent message asks before it closes", async () => {
-  const asks = () => !dispatchEvent(new Event("beforeunload", { cancelable: true }))
   await outboxPut(text("a"))
   expect(asks()).toBe(false)
   await saveLockConfig({ noTrace: true })
@@ -71,6 +73,24 @@ test("a tab that alone holds an unsent message asks before it closes", async () 
   expect(asks()).toBe(true)
   localStorage.setItem("vm_user", JSON.stringify({ id: 2 }))
   expect(asks()).toBe(false)
+})
+
+test("a sent file that a full disk doesn't take is written when the outbox has made room, and not lost unasked", async () => {
+  const identity = newKey()
+  await openMediaVault(identity, base64.enc(publicKeyOf(identity)))
+  const items = ["sent1", "sent2"].map((id) => ({ ...photo(id), plain: new Blob([id], { type: "image/webp" }) }))
+  for (const item of items) await outboxPut(item)
+  const put = vi.spyOn(IDBObjectStore.prototype, "put")
+  const refuse = () => {
+    throw new DOMException("full", "QuotaExceededError")
+  }
+  put.mockImplementationOnce(refuse).mockImplementationOnce(refuse).mockImplementationOnce(refuse)
+  await closeItem(items[0]!, { id: 1 })
+  expect([asks(), await idb.keys("media")]).toEqual([true, []])
+  put.mockReset().mockImplementationOnce(refuse)
+  await closeItem(items[1]!, { id: 2 })
+  expect([asks(), (await idb.keys("media")).length]).toEqual([false, 4])
+  put.mockRestore()
 })
 
 test("a tab that was opened signed out sees what the account of another one hasn't sent", async () => {

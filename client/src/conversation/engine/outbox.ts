@@ -1,5 +1,6 @@
 import type { Message, MessageReply } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
+import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { ApiError, api } from "@/core/net/api.ts"
@@ -7,7 +8,7 @@ import { NO_CONNECTION } from "@/core/net/transport.ts"
 import { uploadCancelled, withLimit } from "@/core/net/uploads.ts"
 import { localChatKey } from "@/core/vault/chat-keys.ts"
 import { openFile } from "@/core/vault/file-sealer.ts"
-import { storeMedia } from "@/core/vault/media-vault.ts"
+import { isUnwritten, storeMedia, writeHeld } from "@/core/vault/media-vault.ts"
 import { forgetExpiredEdits } from "../shared/drafts.ts"
 import { makeReady } from "./make-ready.ts"
 import {
@@ -117,6 +118,10 @@ async function readyItem(item: OutboxItem, signal: AbortSignal, report?: SendCon
   return ready
 }
 
+/** Messages whose file a full disk didn't take at once. */
+const unkept = new Set<number>()
+askBeforeLoss(() => [...unkept].some(isUnwritten))
+
 /** The server has the message. The sender keeps the file: the server may hold it for the others only. */
 export async function closeItem(item: OutboxItem, sent: Pick<Message, "id" | "expires_at">): Promise<void> {
   try {
@@ -126,6 +131,10 @@ export async function closeItem(item: OutboxItem, sent: Pick<Message, "id" | "ex
     console.warn("[outbox]", error)
   }
   await outboxRemove(item)
+  if (!isUnwritten(sent.id)) return
+  unkept.add(sent.id)
+  // The room that was missing may be what the outbox has just given back.
+  await writeHeld()
 }
 
 /** What is on its way or in line, perhaps more than once, by send id. */

@@ -205,8 +205,11 @@ async function seal(
 
 let writing = false
 
-/** One run at a time: each holds a whole file in memory, sealed and unsealed. */
-async function writeHeld(): Promise<void> {
+/** Whether only this page has the file, and shouldn't. */
+export const isUnwritten = (id: number): boolean => held.get(id)?.write === true
+
+/** Tries the files again that the disk didn't take. One run at a time: each holds a whole file in memory, twice. */
+export async function writeHeld(): Promise<void> {
   if (writing) return
   writing = true
   for (const [id, item] of held) {
