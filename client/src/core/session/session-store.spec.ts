@@ -292,6 +292,9 @@ test("a name changed on another device is the name here, also for one that had n
   for (const mirror of mirrors) await mirror.down()
   await boris.page.waitForFunction(() => !window.vm.app().connected)
   await rename("Борис Лин")
+  // The service is only just coming up.
+  const busy = { status: 502, headers: { "Access-Control-Allow-Origin": "*" } }
+  await boris.page.route("**/api/chats", (route) => route.fulfill(busy), { times: 1 })
   for (const mirror of mirrors) await mirror.up()
   await isCalled("Борис Лин")
 })

@@ -1,7 +1,7 @@
 import type { MeReply } from "@contract/auth.ts"
 import type { User, UsersReply } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
-import { latest, withTimeout } from "../base/async.ts"
+import { latest, sleep, withTimeout } from "../base/async.ts"
 import { writeKey } from "../base/storage.ts"
 import { raise } from "../base/window-events.ts"
 import type { AppContextValue, AppSettings, AppStore } from "../chats/app-store.ts"
@@ -31,7 +31,7 @@ import { applyAppearance, loadSettings } from "./appearance.ts"
 import { reportPresence } from "./presence.ts"
 import { createSessionEvents, takeOwnProfile } from "./session-events.ts"
 import { createRealtimeSocket } from "./socket.ts"
-import { runStartUp } from "./start-up.ts"
+import { retryWait, runStartUp } from "./start-up.ts"
 import { pollTeamAlerts } from "./team-alerts.ts"
 
 const CACHE_PAUSE_MS = 800
@@ -93,6 +93,7 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
   let startUp: ReturnType<typeof runStartUp> | undefined
   let alerts: ReturnType<typeof pollTeamAlerts> | undefined
   let stops: (() => void)[] = []
+  let connection: AbortController | undefined
   let leaving: Promise<void> | undefined
   let ended = false
 
@@ -122,20 +123,29 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
     end()
   }
 
+  /** What was sent before a connection stood is known only to a list asked for after it. */
+  async function catchUp(signal: AbortSignal) {
+    for (let attempt = 0; ; attempt++) {
+      try {
+        await sync.load()
+        return takeOwnProfile(store, getState().chats)
+      } catch {
+        await sleep(retryWait(attempt), signal)
+      }
+    }
+  }
+
   const socket = createRealtimeSocket({
     onEvent: (event, payload) => (events as Record<string, ((payload: unknown) => void) | undefined>)[event]?.(payload),
     onConnect() {
       store.setState({ connected: true })
-      // What was sent before this connection stood is known only to a list asked for after it.
-      if (startUp?.asksForChats()) return
-      sync.load().then(
-        () => takeOwnProfile(store, getState().chats),
-        () => {},
-      )
+      connection = new AbortController()
+      if (!startUp?.asksForChats()) catchUp(connection.signal).catch(() => {})
     },
     onDisconnect() {
       if (!getState().connected) return
       store.setState({ connected: false })
+      connection?.abort()
       typing.forget()
     },
     onRefused: () => end(),
