@@ -6,6 +6,7 @@ import { withLimit } from "@/core/net/uploads.ts"
 
 export const RESUMABLE_UPLOAD_MIN = 4_194_304
 const UPLOAD_CHUNK_SIZE = 1_048_576
+const SMALLEST_CHUNK = 65_536
 const SLICE_TIMEOUT_MS = 60_000
 const ASK_TIMEOUT_MS = 20_000
 const MAX_REPEATS = 3
@@ -44,17 +45,20 @@ export async function resumableUpload(
     await onId?.(id)
   }
 
+  let chunk = UPLOAD_CHUNK_SIZE
   let repeats = 0
   onProgress?.(received / size)
   while (received < size) {
     const before = received
     let failure: unknown
     try {
-      const raw = blob.slice(before, before + UPLOAD_CHUNK_SIZE)
+      const raw = blob.slice(before, before + chunk)
       const put = call<UploadStateReply>(`/${id}?offset=${before}`, { method: "PUT", raw }, SLICE_TIMEOUT_MS)
       received = (await put).received
     } catch (error) {
-      const { status = 0 } = error as ApiError
+      const { status = 0, message } = error as ApiError
+      // Of a slice that is cut off nothing stays: a slow line gets as much as it can carry in that time.
+      if (message === NO_ANSWER) chunk = Math.max(SMALLEST_CHUNK, chunk / 2)
       // The server holds more or less than thought: an earlier answer was lost.
       if (status === 409) received = await ask(id)
       else if (status >= 400 && status < 500 && status !== 429) throw error
