@@ -142,6 +142,15 @@ test("the server's list adds safe origins and takes none away", async () => {
   expect(mirrors.apiBases).toEqual([A, B])
 })
 
+test("announced mirrors still serve after a restart, but not for ever", async () => {
+  const C = "https://c.example"
+  const first = await load([A, B])
+  first.applyEndpointHosts([C])
+  expect((await load([A, B], { choice: C })).getBase()).toBe(C)
+  vi.setSystemTime(Date.now() + 31 * 86_400_000)
+  expect((await load([A, B])).apiBases).toEqual([A, B])
+})
+
 test("paths become addresses on the current mirror", async () => {
   const { mediaUrl, mirrorUrl, rotateBase } = await load([A, "https://page.example"])
   expect(mediaUrl("/uploads/x")).toBe(`${A}/uploads/x`)

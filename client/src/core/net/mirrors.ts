@@ -1,6 +1,6 @@
 import { sleep } from "../base/async.ts"
 import { BUILT_IN_BASES, FALLBACK_BASE } from "../base/config.ts"
-import { readKey, writeKey } from "../base/storage.ts"
+import { readJson, readKey, writeKey } from "../base/storage.ts"
 import { raise } from "../base/window-events.ts"
 
 interface ProbeResult {
@@ -22,7 +22,13 @@ interface Probe {
   checks: Map<string, Promise<string>>
 }
 
+/** How long announced mirrors are believed: one that was given up may belong to somebody else one day. */
+const ANNOUNCED_MS = 30 * 86_400_000
+
 export let apiBases: readonly string[] = BUILT_IN_BASES
+// Where the built-in ones are blocked, nobody else could announce the others again.
+const announced = readJson<{ hosts?: unknown; until?: number }>("vm_api_hosts")
+if (announced?.until && announced.until > Date.now()) applyEndpointHosts(announced.hosts, announced.until)
 
 let lastProbe: Promise<ProbeRecord> | null = null
 let lastEndpointRefresh = Number.NEGATIVE_INFINITY
@@ -199,10 +205,11 @@ function originOf(host: unknown): string | null {
  * Takes the server's list of mirrors: hosts or origins. The tokens go wherever this list points, so the built-in
  * mirrors always stay, and no other is reached unencrypted.
  */
-export function applyEndpointHosts(hosts: unknown): void {
+export function applyEndpointHosts(hosts: unknown, until = Date.now() + ANNOUNCED_MS): void {
   if (!BUILT_IN_BASES.length || !Array.isArray(hosts)) return
-  const announced = hosts.map(originOf).filter((origin) => origin !== null)
-  apiBases = [...new Set([...BUILT_IN_BASES, ...announced])]
+  const origins = hosts.map(originOf).filter((origin) => origin !== null)
+  apiBases = [...new Set([...BUILT_IN_BASES, ...origins])]
+  writeKey("vm_api_hosts", JSON.stringify({ hosts: origins, until }))
 }
 
 /** The latest probe, once all its mirrors have answered or failed; null when there was none. */

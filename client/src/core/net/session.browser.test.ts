@@ -28,7 +28,7 @@ test("signing out forgets the tokens and every draft, and nothing else", () => {
   saveSession({ user })
   expect([getAccessToken(), sessionStorage.getItem("vm_access"), isSignedIn()]).toEqual([null, null, true])
 
-  const kept = ["vm_trust", "vm_install", "vm_site", "vm_api_base"]
+  const kept = ["vm_trust", "vm_install", "vm_site", "vm_api_base", "vm_api_hosts"]
   for (const key of [...kept, "vm_draft_1", "vm_draft_reply_2", "vm_chats_cache"]) localStorage.setItem(key, "x")
   clearSession()
   off()
