@@ -1,4 +1,6 @@
 const DAY_MS = 86_400_000
+/** Clocks are put right by so much all the time. */
+const CORRECTION_MS = 60_000
 
 let wall = Date.now()
 let steady = performance.now()
@@ -12,6 +14,6 @@ export function steadyNow(): number {
   const [oldWall, oldSteady] = [wall, steady]
   wall = Date.now()
   steady = performance.now()
-  time += wall < oldWall ? DAY_MS : Math.max(wall - oldWall, Math.round(steady - oldSteady))
+  time += wall < oldWall - CORRECTION_MS ? DAY_MS : Math.max(wall - oldWall, Math.round(steady - oldSteady))
   return time
 }
