@@ -155,7 +155,9 @@ test("the duress PIN ends the account also where the settings ask for the PIN", 
   await hasSaid(page, "Тревожный PIN включён")
 
   await toggle(page, "PIN-код на вход").click()
+  const afresh = page.waitForEvent("load")
   await page.keyboard.type("9999")
+  await afresh
   // The device looks as if nobody had ever been here.
   await expect(page.getByText("Приватные чаты, звонки и каналы")).toBeVisible()
   await button(page, "Войти").first().click()

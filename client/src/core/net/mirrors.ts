@@ -34,9 +34,11 @@ let lastProbe: Promise<ProbeRecord> | null = null
 let lastEndpointRefresh = Number.NEGATIVE_INFINITY
 let reprobing: Promise<string> | null = null
 
+/** As it was stored last: what is still on its way when the device is wiped goes on there. */
+let lastBase: string | null = null
 const storedBase = () => {
-  const base = readKey("vm_api_base")
-  return base !== null && apiBases.includes(base) ? base : null
+  lastBase = readKey("vm_api_base") ?? lastBase
+  return lastBase !== null && apiBases.includes(lastBase) ? lastBase : null
 }
 const storeBase = (base: string) => void writeKey("vm_api_base", base)
 

@@ -106,7 +106,7 @@ test("the duress PIN is another one, ends biometrics, and ends with a new PIN", 
   expect(await tab.verifyPin("4321")).toBe("bad")
 })
 
-test("under duress the device is wiped in time, and a slow server still loses the account", async () => {
+test("under duress the device is wiped at once, and a slow server still loses the account", async () => {
   await tab.setPin("1234")
   await tab.setDuressPin("4321")
   await restart()
@@ -123,6 +123,8 @@ test("under duress the device is wiped in time, and a slow server still loses th
     await connected
     return send(...request)
   }
+  // Whoever waits for the server, or for a time, now waits for ever.
+  page.setTimeout = (() => 0) as unknown as typeof setTimeout
   localStorage.setItem("vm_marker", "x")
   const end = tab.selfDestruct()
   await expect.poll(() => localStorage.getItem("vm_marker"), { timeout: 10_000 }).toBeNull()

@@ -187,7 +187,8 @@ export const isCallBypass = () => window.__vmCallBypass || callBypass
  * lock screen, and its refresh needs the stored session, which the wipe takes away.
  */
 async function deleteOnServer(duress: string | null | undefined): Promise<void> {
-  const refreshToken = getRefreshToken()
+  // Before anything is awaited: the wipe runs beside this.
+  const renewal = { refresh_token: getRefreshToken(), device: deviceLabel(), install: getInstallId() }
   const signal = AbortSignal.timeout(15_000)
   const headers = { "Content-Type": "application/json", "Idempotency-Key": newIdempotencyKey() }
   const send = (token: string) =>
@@ -202,7 +203,7 @@ async function deleteOnServer(duress: string | null | undefined): Promise<void> 
   const answer = await apiFetch("/api/auth/refresh", {
     method: "POST",
     headers: { "Content-Type": "application/json" },
-    body: JSON.stringify({ refresh_token: refreshToken, device: deviceLabel(), install: getInstallId() }),
+    body: JSON.stringify(renewal),
     signal,
   })
   const { access_token } = (await answer.json()) as Partial<SessionReply>
@@ -227,8 +228,7 @@ export async function selfDestruct({ deleteAccount = true } = {}): Promise<void>
   destroying = true
   const config = await withTimeout(getLockConfig(), 1000).catch(() => null)
   const deletion = deleteAccount ? deleteOnServer(config?.duressToken).catch(() => {}) : Promise.resolve()
-  // The device is wiped whatever the server does, but loading the page anew would cut a slow request off.
-  await Promise.race([deletion, sleep(3000)])
+  // The device is wiped at once, whatever the server does, but loading the page anew would cut a slow request off.
   await wipeDevice().catch(() => {})
   await deletion
 }
