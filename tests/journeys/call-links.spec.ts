@@ -26,7 +26,10 @@ test("a link brings people into one call, until it is revoked", async ({ person,
   await expect(button(anna, "Войти")).toHaveCount(1)
   await button(anna, "Войти").click()
 
+  const enter = (page: Page) =>
+    page.getByRole("dialog", { name: "Войти в звонок?" }).getByRole("button", { name: "Войти" }).click()
   await boris.goto(link)
+  await enter(boris)
   await expect(anna.getByRole("dialog", { name: "Звонок: Борис" })).toBeVisible()
   // Whoever isn't signed in yet comes in after that.
   const { login, password } = await newPerson(service.origin, { name: "Вера" })
@@ -36,6 +39,7 @@ test("a link brings people into one call, until it is revoked", async ({ person,
   await vera.getByLabel("Логин").fill(login)
   await vera.getByLabel("Пароль", { exact: true }).fill(password)
   await vera.keyboard.press("Enter")
+  await enter(vera)
   for (const page of [anna, boris, vera]) await expect(page.getByText(/^3 в звонке/)).toBeVisible()
 
   await button(anna, "Выйти").click()

@@ -112,7 +112,7 @@ export function useRequests(parts: ShellParts): void {
       listen("vm:open-join", (invite) => invite && place.setState({ join: { invite: String(invite) } })),
       listen("vm:open-deal", (deal) => deal?.seller && place.setState({ deal })),
       listen("vm:open-shop", (shop) => shop && place.setState({ shop: String(shop) })),
-      listen("vm:open-call", (token) => token && calls.withActions(({ joinLink }) => joinLink(String(token)))),
+      listen("vm:open-call", (link) => link && calls.withActions(({ joinLink }) => joinLink(link))),
       installLinkInterceptor(),
       shellTakesRoutes(),
     )

@@ -477,13 +477,16 @@ export function createGroupEngine(app: AppStore) {
     stop()
   }
 
-  async function joinLink(token: string): Promise<void> {
+  /** `agree`: asks the person, who has only opened a link. */
+  async function joinLink(token: string, agree?: (type: CallKind) => Promise<boolean>): Promise<void> {
     const { call } = view()
     if (call && call.status !== "ringing-in") throw new Error("Вы уже в звонке")
     await waitForConnection()
     const answer = await ask("gcall:link", { token }, "Не удалось войти в звонок")
+    const type = answer.call_type ?? "audio"
+    if (agree && !(await agree(type))) return
     if (busyElsewhere) throw new Error("Сначала завершите текущий звонок")
-    await start({ id: answer.chat_id!, name: answer.title || "Звонок по ссылке" }, answer.call_type ?? "audio")
+    await start({ id: answer.chat_id!, name: answer.title || "Звонок по ссылке" }, type)
   }
 
   function askForRooms() {

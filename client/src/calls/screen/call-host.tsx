@@ -1,3 +1,4 @@
+import type { CallKind } from "@contract/calls.ts"
 import type { User } from "@contract/user.ts"
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
@@ -5,7 +6,7 @@ import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Guard } from "@/core/ui/guard.tsx"
-import { Layer, useToast } from "@/core/ui/kit.ts"
+import { askConfirm, Layer, useToast } from "@/core/ui/kit.ts"
 import { peerName } from "@/core/ui/person.ts"
 import { useLocked } from "../../core/hooks/use-locked.ts"
 import { createGroupEngine, type GroupCallEngine, type StartOptions } from "../group/group-engine.ts"
@@ -50,6 +51,14 @@ function enginesOf(app: AppStore, handle: CallHandle): Engines {
   }
   return made
 }
+
+/** Any page can lead to a link, under any words: nobody is heard or seen by that alone. Waits behind the app lock. */
+const askToEnter = (type: CallKind) =>
+  askConfirm({
+    title: "Войти в звонок?",
+    text: `Участники будут вас слышать${type === "video" ? " и видеть" : ""}.`,
+    confirmLabel: "Войти",
+  })
 
 /** Runs the call engines, draws the call screens and keeps the handle up to date. */
 export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
@@ -100,11 +109,12 @@ export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
           } else if (inGroup && inGroup.status !== "ringing-in") refuse("Сначала выйдите из группового звонка")
           else void told(one.startCall(chat, type === "video" ? "video" : "audio"))
         },
-        joinLink(token) {
+        joinLink(link) {
           const inGroup = group.getState().call
           if (one.getState().call) refuse("Сначала завершите текущий звонок")
           else if (inGroup && inGroup.status !== "ringing-in") refuse("Вы уже в звонке")
-          else void told(group.joinLink(token))
+          else if (typeof link === "object") void told(group.joinLink(link.token))
+          else void told(group.joinLink(link, askToEnter))
         },
       },
     })

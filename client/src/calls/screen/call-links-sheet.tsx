@@ -103,7 +103,7 @@ export function CallLinksSheet({ onClose }: { onClose: () => void }) {
                       className="btn primary sm"
                       onClick={() => {
                         onClose()
-                        raise("vm:open-call", token)
+                        raise("vm:open-call", { token, agreed: true })
                       }}
                     >
                       Войти

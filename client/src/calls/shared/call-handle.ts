@@ -2,6 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import type { GroupRoom } from "@contract/group-calls.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
 import { isNative } from "@/core/base/platform.ts"
+import type { WindowEvents } from "@/core/base/window-events.ts"
 import type { SocketActions } from "@/core/chats/app-store.ts"
 
 /** "voice" joins a group's voice room without ringing anybody. */
@@ -30,7 +31,7 @@ export interface CallState {
 
 interface CallActions {
   start: StartCall
-  joinLink(token: string): void
+  joinLink(link: WindowEvents["vm:open-call"]): void
 }
 
 export interface CallHandle extends StoreApi<CallState> {

@@ -33,7 +33,8 @@ export interface WindowEvents {
   "vm:open-handle": string
   "vm:open-qr": { code: string; pub: string }
   "vm:open-product": string | { key: string; deal: number }
-  "vm:open-call": string
+  /** A link's token. Whoever has pressed "Войти" already isn't asked again. */
+  "vm:open-call": string | { token: string; agreed: true }
   "vm:open-legal": string | undefined
   "vm:open-rules": string | undefined
   "vm:open-manage": { target?: string; focus?: string } | undefined
