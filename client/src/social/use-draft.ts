@@ -1,5 +1,5 @@
 import { useRef, useState } from "react"
-import { readKey, writeKey } from "@/core/base/storage.ts"
+import { readDraft, writeDraft } from "@/conversation/shared/drafts.ts"
 import { useApp } from "@/core/session/use-app.ts"
 
 export const draftKey = (name: string, userId: number) => `vm_draft_${name}_of_${userId}`
@@ -7,13 +7,13 @@ export const draftKey = (name: string, userId: number) => `vm_draft_${name}_of_$
 /** A text that outlives its field and the page, until it is emptied. The sign-out deletes every "vm_draft_…". */
 export function useDraft(name: string) {
   const key = useApp(({ user }) => draftKey(name, user.id))
-  const [text, setText] = useState(() => readKey(key) ?? "")
+  const [text, setText] = useState(() => readDraft(key) ?? "")
   const newest = useRef(text)
   /** Works on when the field has gone: what was sent from there must not come back. */
   const change = (next: string | ((now: string) => string)) => {
     newest.current = typeof next === "function" ? next(newest.current) : next
     setText(newest.current)
-    writeKey(key, newest.current || null)
+    writeDraft(key, newest.current || null)
   }
   return [text, change] as const
 }

@@ -62,12 +62,18 @@ export function MediaStorageSheet({ open, onClose }: Props) {
 
   return (
     <Sheet open={open} onClose={onClose} tall title="Хранилище и копия">
-      {noTrace() ? (
-        <div className="card">
-          Включён режим «Без следов на телефоне»: фото, видео и голосовые здесь не хранятся — их нечего удалять или
-          копировать.
-        </div>
-      ) : stats ? (
+      {!stats ? (
+        <Waiting error={error} onRetry={reload} />
+      ) : noTrace() ? (
+        <>
+          <div className="card">
+            {stats.count > 0
+              ? `Включён режим «Без следов на телефоне»: новые фото, видео и голосовые здесь не хранятся. Сохранённые раньше остались: ${amountText(stats)}. Чтобы открыть их или сделать копию, выключите режим.`
+              : "Включён режим «Без следов на телефоне»: фото, видео и голосовые здесь не хранятся — их нечего удалять или копировать."}
+          </div>
+          {stats.count > 0 && <Chats {...{ stats, running, start }} />}
+        </>
+      ) : (
         <>
           <div className="card">
             <p className={css.total}>
@@ -82,8 +88,6 @@ export function MediaStorageSheet({ open, onClose }: Props) {
           <KeepChoice {...{ running, start }} />
           {stats.chats.length > 0 && <Chats {...{ stats, running, start }} />}
         </>
-      ) : (
-        <Waiting error={error} onRetry={reload} />
       )}
     </Sheet>
   )

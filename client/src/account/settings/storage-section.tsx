@@ -101,9 +101,11 @@ function StorageRow({ noTrace }: { noTrace: boolean }) {
         icon="archive"
         title="Хранилище и копия"
         sub={
-          noTrace
-            ? "В режиме «без следов» медиа на телефоне нет"
-            : `${amount} · по чатам, автоудаление, резервная копия`
+          !noTrace
+            ? `${amount} · по чатам, автоудаление, резервная копия`
+            : stats?.count
+              ? `Осталось с прежних времён: ${amount}`
+              : "В режиме «без следов» медиа на телефоне нет"
         }
         right={<Chevron />}
         onClick={() => setOpen(true)}

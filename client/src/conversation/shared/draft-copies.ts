@@ -18,7 +18,7 @@ interface DraftCopy {
 const PAUSE_MS = 500
 const KEEP_REMOVED_MS = 24 * 3_600_000
 /** When a draft was last written, on this device's clock. It goes back with the drafts. */
-const AT_KEY = "vm_draft_at"
+export const AT_KEY = "vm_draft_at"
 // The account's wipe removes everything that begins like this.
 const PREFIX = "outbox:draft:"
 

@@ -1,7 +1,9 @@
 import { expect, test } from "vitest"
+import { holdsUnsent } from "@/core/base/unsent.ts"
 import { saveSession } from "@/core/net/session.ts"
 import { wipeAccountData } from "@/core/vault/key-store.ts"
 import { idb } from "@/core/vault/local-db.ts"
+import { saveNoTrace } from "@/core/vault/lock-config.ts"
 import {
   dropUnsent,
   getDraft,
@@ -13,11 +15,12 @@ import {
   setDraftReply,
 } from "./drafts.ts"
 
+const copies = () => idb.keys("kv").then((keys) => keys.filter((key) => String(key).startsWith("outbox:draft:")))
+
 test("an app that was killed before the browser wrote the drafts to the disk has them all the same", async () => {
   await wipeAccountData()
   saveSession({ user: { id: 7, username: "anna", display_name: "Анна" } })
   setDraft(1, "отправлено")
-  const copies = () => idb.keys("kv").then((keys) => keys.filter((key) => String(key).startsWith("outbox:draft:")))
   await expect.poll(copies).toHaveLength(1)
   const disk = { ...localStorage }
 
@@ -42,4 +45,17 @@ test("an app that was killed before the browser wrote the drafts to the disk has
   // Its request fails only now.
   giveBack(3, { key: "hangs", text: "боту" }, "next")
   expect(getUnsent(3)).toEqual([])
+})
+
+test("no-trace mode takes drafts off the disk, and the page keeps them", async () => {
+  await wipeAccountData()
+  saveSession({ user: { id: 7, username: "anna", display_name: "Анна" } })
+  setDraft(1, "до режима")
+  await expect.poll(copies).toHaveLength(1)
+  await saveNoTrace(true)
+  setDraft(2, "в режиме")
+  expect([getDraft(1), getDraft(2), holdsUnsent()]).toEqual(["до режима", "в режиме", true])
+  expect([Object.keys(localStorage).filter((key) => key.startsWith("vm_draft")), await copies()]).toEqual([[], []])
+  await saveNoTrace(false)
+  expect([localStorage.vm_draft_1, localStorage.vm_draft_2, holdsUnsent()]).toEqual(["до режима", "в режиме", false])
 })

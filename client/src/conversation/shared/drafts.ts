@@ -1,7 +1,9 @@
 import { findKeys, readKey, writeKey } from "@/core/base/storage.ts"
+import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
-import { copyDraft, restoreDrafts } from "./draft-copies.ts"
+import { noTrace, onNoTrace } from "@/core/vault/lock-config.ts"
+import { AT_KEY, copyDraft, restoreDrafts } from "./draft-copies.ts"
 import type { NextAccess } from "./next-access.ts"
 
 /** What left the message field and may not have arrived: a new message, or the new text of an old one. */
@@ -28,7 +30,7 @@ const replyKey = (chatId: number) => `vm_draft_reply_${chatId}`
 const accessKey = (chatId: number) => `vm_draft_access_${chatId}`
 const unsentKey = (chatId: number | "") => `vm_draft_unsent_${chatId}`
 
-/** What a full disk didn't take, by key. */
+/** What a full disk didn't take and what no-trace mode keeps off it, by key. */
 const unsaved = new Map<string, string>()
 /** What this page is sending: it is in nobody's way, but must outlive a closed page. */
 const onTheWay = new Set<string>()
@@ -37,15 +39,35 @@ onAccountWipe(() => {
   onTheWay.clear()
 })
 
+/** Another account may have signed in in another tab. */
+const isMine = () => (getCachedUser()?.id ?? null) === getAccountId()
+askBeforeLoss(() => isMine() && [...unsaved.values()].some(Boolean))
+
 const read = (key: string) => unsaved.get(key) ?? readKey(key)
 function write(key: string, value: string | null) {
-  // Another account may have signed in in another tab.
-  const isMine = (getCachedUser()?.id ?? null) === getAccountId()
+  const mayStore = isMine() && !noTrace()
   const isNews = read(key) !== value
-  if (isMine && writeKey(key, value)) unsaved.delete(key)
+  if (mayStore && writeKey(key, value)) unsaved.delete(key)
   else unsaved.set(key, value ?? "")
-  if (isMine && isNews) copyDraft(key, value)
+  if (mayStore && isNews) copyDraft(key, value)
 }
+
+/** For the fields beside the chats: their keys begin in the same way. */
+export { read as readDraft, write as writeDraft }
+
+/** What is typed lives on in this page, and goes back to the disk after the mode. */
+function followNoTrace(on: boolean) {
+  if (!on) for (const [key, value] of [...unsaved]) write(key, value || null)
+  else if (isMine()) {
+    // What was sent the outbox takes from there.
+    for (const key of findKeys(/^vm_draft_(?!sent_)/)) {
+      if (key !== AT_KEY && !unsaved.has(key)) unsaved.set(key, readKey(key) ?? "")
+      writeKey(key, null)
+    }
+  }
+}
+if (noTrace()) followNoTrace(true)
+onNoTrace(followNoTrace)
 
 function listOf(chatId: number): Unsent[] {
   try {

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest"
 import { saveSession } from "../net/session.ts"
 import { wipeAccountData } from "../vault/key-store.ts"
 import { idb } from "../vault/local-db.ts"
+import { saveNoTrace } from "../vault/lock-config.ts"
 import { createChatCache, readFirstChats } from "./chat-cache.ts"
 import { createChatSync } from "./chat-sync.ts"
 
@@ -34,7 +35,7 @@ test("the first screen of every tab is there at once, the rest lies in the datab
   expect(await idb.keys("kv")).not.toContainEqual(expect.stringContaining("chat:"))
 })
 
-test("only what has changed is written", async () => {
+test("only what has changed is written, and nothing in no-trace mode", async () => {
   const cache = createChatCache(7)
   const group = chat(2, { type: "group", members: [user] })
   await cache.write(() => [chat(1), group, chat(3)])
@@ -44,6 +45,13 @@ test("only what has changed is written", async () => {
   expect(put.mock.calls.map(([, key]) => key)).toEqual(["chat:7:4", "chat:7:4"])
   put.mockRestore()
   expect(ids(await createChatCache(7).read())).toEqual([1, 2, 4])
+
+  await saveNoTrace(true)
+  await cache.write(() => [chat(1), chat(5)])
+  expect([readFirstChats(7), await createChatCache(7).read()]).toEqual([null, []])
+  await saveNoTrace(false)
+  await cache.write(() => [chat(1), chat(5)])
+  expect(ids(await createChatCache(7).read())).toEqual([1, 5])
 })
 
 test("what was kept never covers what is known by now", async () => {

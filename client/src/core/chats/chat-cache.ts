@@ -3,6 +3,7 @@ import { sameData } from "../base/same-data.ts"
 import { readJson, readKey, writeKey } from "../base/storage.ts"
 import { getCachedUser } from "../net/session.ts"
 import { transact } from "../vault/local-db.ts"
+import { noTrace } from "../vault/lock-config.ts"
 
 // The list of the last time. What the first screen shows can be read at once; writing all of a thousand chats there
 // with every message would hold up the page.
@@ -24,6 +25,7 @@ const withoutMembers = (chat: Chat): Chat => ({ ...chat, members: undefined, _re
 const NOT_KEPT = new Set<string>(["members", "_readUpTo"] satisfies (keyof Chat)[])
 
 function writeFirstChats(userId: number, chats: readonly Chat[]): void {
+  if (noTrace()) return void writeKey(FIRST_KEY, null)
   const counts: Partial<Record<string, number>> = {}
   const first: string[] = []
   let room = FIRST_ROOM
@@ -43,11 +45,11 @@ function writeFirstChats(userId: number, chats: readonly Chat[]): void {
 
 export function createChatCache(userId: number) {
   const prefix = `chat:${userId}:`
+  const own = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
   /** As the database has them. */
   let stored = new Map<number, Chat>()
 
   const load = async () => {
-    const own = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
     const chats: Chat[] = await transact(["kv"], (kv) => kv.getAll(own), "readonly")
     stored = new Map(chats.map((chat) => [chat.id, chat]))
   }
@@ -62,23 +64,27 @@ export function createChatCache(userId: number) {
     /** All of them, in no order. */
     read,
 
-    /** Only what has changed since the last time. */
+    /** Only what has changed since the last time. In no-trace mode nothing stays. */
     async write(getChats: () => readonly Chat[]): Promise<void> {
       writeFirstChats(userId, getChats())
       await read()
+      if (noTrace()) {
+        stored = new Map()
+        return transact(["kv"], (kv) => kv.delete(own))
+      }
       const chats = getChats()
       const now = new Map(chats.map((chat) => [chat.id, chat]))
       const changed = chats.filter((chat) => !sameData(stored.get(chat.id), chat, NOT_KEPT))
       const gone = [...stored.keys()].filter((id) => !now.has(id))
       if (changed.length + gone.length > 0) {
         await transact(["kv"], async (kv) => {
-          // Signed out while the database was on its way.
-          if (getCachedUser()?.id !== userId) return
+          // Signed out or switched to no-trace mode while the database was on its way.
+          if (getCachedUser()?.id !== userId || noTrace()) return
           const puts = changed.map((chat) => kv.put(withoutMembers(chat), prefix + chat.id))
           await Promise.all([...puts, ...gone.map((id) => kv.delete(prefix + id))])
         })
       }
-      stored = now
+      if (!noTrace()) stored = now
     },
   }
 }

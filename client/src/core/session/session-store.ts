@@ -27,6 +27,7 @@ import {
 import { installQuickReply } from "../notifications/quick-reply.ts"
 import { fetchChatKey } from "../vault/chat-keys.ts"
 import { forgetKeys } from "../vault/key-store.ts"
+import { onNoTrace } from "../vault/lock-config.ts"
 import { applyAppearance, loadSettings } from "./appearance.ts"
 import { reportPresence } from "./presence.ts"
 import { createSessionEvents, takeOwnProfile } from "./session-events.ts"
@@ -237,6 +238,7 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
     const { id: userId } = getState().user
     const upkeep = createGroupUpkeep()
     const cache = createChatCache(userId)
+    const keepChats = () => void cache.write(() => getState().chats).catch(() => {})
     // The boot guard takes the first ones away when the app doesn't come up: then the rest is not to be trusted either.
     if (cachedChats) void sync.addKept(cache.read())
     const polling = pollTeamAlerts(socket.on, (teamAlerts) => store.setState({ teamAlerts }))
@@ -245,7 +247,8 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
     return [
       onChats(store, ({ chats }) => upkeep.check(chats)),
       upkeep.stop,
-      onChats(store, () => void cache.write(() => getState().chats).catch(() => {}), CACHE_PAUSE_MS),
+      onChats(store, keepChats, CACHE_PAUSE_MS),
+      onNoTrace(keepChats),
       polling.stop,
       runLiveSharer({
         userId,

@@ -1,3 +1,4 @@
+import { dropKeys } from "../base/storage.ts"
 import { idb, isLocalDbGone, type Store, transact } from "./local-db.ts"
 
 export interface LockConfig {
@@ -39,8 +40,19 @@ let traceless = false
 /** Media, outbox and message caches live in memory only. */
 export const noTrace = () => traceless
 
+const followers = new Set<(on: boolean) => void>()
+/** Calls back when that has changed, wherever it was chosen. Returns the undo. */
+export function onNoTrace(listener: (on: boolean) => void): () => void {
+  followers.add(listener)
+  return () => void followers.delete(listener)
+}
+
 function remember(config: LockConfig): LockConfig {
-  traceless = config.noTrace === true
+  const on = config.noTrace === true
+  if (on !== traceless) {
+    traceless = on
+    for (const follower of followers) follower(on)
+  }
   return config
 }
 
@@ -74,10 +86,11 @@ export async function saveLockConfig(patch: Partial<LockConfig>): Promise<LockCo
   return remember(await transact(["kv"], (kv) => patchLock(kv, patch)))
 }
 
-/** The account's choice, made here or on another device. Either way the messages that this one keeps go. */
+/** The account's choice, made here or on another device. Either way the messages and drafts that this one keeps go. */
 export async function saveNoTrace(on: boolean): Promise<LockConfig> {
+  if (on) dropKeys(/^vm_rx_/)
   const save = transact(["kv", "messages"], async (kv, messages) => {
-    if (on) await messages.clear()
+    if (on) await Promise.all([messages.clear(), kv.delete(IDBKeyRange.bound("outbox:draft:", "outbox:draft:\uffff"))])
     return patchLock(kv, { noTrace: on })
   })
   return remember(await save)

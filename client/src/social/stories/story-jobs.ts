@@ -1,9 +1,9 @@
 import type { PublishedReply, StoryKind } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
+import { readDraft, writeDraft } from "@/conversation/shared/drafts.ts"
 import { compressImage } from "@/conversation/shared/pictures.ts"
 import { makeVideoThumb, reencodeVideo } from "@/conversation/shared/videos.ts"
-import { readKey, writeKey } from "@/core/base/storage.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { api } from "@/core/net/api.ts"
@@ -164,9 +164,9 @@ export function retryStoryJob(id: number): void {
 function keepWords({ args: { me, text, caption } }: StoryJob, isKept: boolean): void {
   for (const [name, words] of Object.entries({ story_text: text, story_caption: caption })) {
     const key = draftKey(name, me.id)
-    const kept = readKey(key)
-    if (words && isKept && !kept) writeKey(key, words)
-    if (words && !isKept && kept === words) writeKey(key, null)
+    const kept = readDraft(key)
+    if (words && isKept && !kept) writeDraft(key, words)
+    if (words && !isKept && kept === words) writeDraft(key, null)
   }
 }
 
