@@ -4,7 +4,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
-import { Avatar } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm } from "@/core/ui/kit.ts"
 import type { ContactPayload } from "../../shared/message.ts"
 import css from "./cards.module.css"
 
@@ -19,6 +19,11 @@ export function ContactCard({ payload }: { payload: ContactPayload }) {
     const known = chats.find(({ type, peer }) => (type === "direct" || type === "bot") && peer?.id === user_id)
     // The card carries no key, and without one there is no chat with somebody new.
     const person = known?.peer ?? (await api<{ user: User }>(`/api/users/${user_id}`)).user
+    // Whoever sent the card can have written any name on it.
+    if (username && person.username?.toLowerCase() !== username.toLowerCase()) {
+      const text = `На карточке @${username}, а откроется чат с @${person.username}.`
+      if (!(await askConfirm({ title: "Имя не совпадает", text, confirmLabel: "Открыть" }))) return
+    }
     const chat = known ?? (await createDirect(person))
     if (isMounted()) raise("vm:open-chat", chat.id)
   })
