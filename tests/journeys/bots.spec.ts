@@ -15,6 +15,7 @@ const APP = `<!doctype html><h1>Заказ</h1><script>
     }
     if (eventType === "popup_closed" && eventData.button_id === "yes") tell("web_app_data_send", { data: "без сахара" })
   })
+  if (document.featurePolicy.allowsFeature("camera")) document.body.append("камера")
   tell("web_app_ready")
   tell("web_app_setup_main_button", { is_visible: true, text: "Заказать" })
 </script>`
@@ -53,7 +54,13 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   await page.getByRole("textbox", { name: "Сообщение" }).fill("приложение https://bot.test/order")
   await button(page, "Отправить").click()
   await button(page, "Открыть приложение").click()
+  // It neither films nor listens by what the messenger was allowed for its calls.
+  const mayFilm = () => page.frameLocator("iframe").getByText("камера")
   await expect(page.frameLocator("iframe").getByText("Заказ для Анна")).toBeVisible()
+  await expect(mayFilm()).toHaveCount(0)
+  await button(page, "Доступ к камере, микрофону и месту").click()
+  await button(page, "Дать доступ").click()
+  await expect(mayFilm()).toBeVisible()
   await loseAnswer(page, "**/api/bots/webapp/data")
   for (const _ of ["lost", "answered"]) {
     await button(page, "Заказать").click()

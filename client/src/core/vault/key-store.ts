@@ -295,7 +295,9 @@ async function wipeAccount(): Promise<LockConfig> {
   writeKey("vm_wrap", null, "sessionStorage")
   // Another tab may have written some of it after the session was cleared.
   // The age at which files are deleted was chosen for this person's: the next one's may be the only copies.
-  dropKeys(/^vm_(salt$|chats_cache$|ice$|live_shares$|(translate|v2t|sum)_ok$|media_keep_days$|pin_fails$|draft_|rx_)/)
+  dropKeys(
+    /^vm_(salt$|chats_cache$|ice$|live_shares$|(translate|v2t|sum)_ok$|media_keep_days$|pin_fails$|draft_|rx_|webapp_ok_)/,
+  )
   await forgetAndDelete(async () => {
     if (isLocalDbGone()) return
     await transact(["kv", "chatKeys", "messages"], async (kv, chatKeys, messages) => {

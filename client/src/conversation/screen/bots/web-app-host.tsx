@@ -1,5 +1,6 @@
 import type { WebAppInitReply } from "@contract/bots.ts"
 import { useEffect, useRef, useState } from "react"
+import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
@@ -7,6 +8,7 @@ import { safeWebAppUrl } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm, Icon, IconBtn, Layer, Modal, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
+import { noTrace } from "@/core/vault/lock-config.ts"
 import css from "./web-app-host.module.css"
 import {
   colorOf,
@@ -33,6 +35,18 @@ interface Props {
   onClose: () => void
 }
 
+const ACCESS = "Доступ к камере, микрофону и месту"
+const ASK_ACCESS = {
+  title: "Дать доступ к камере, микрофону и месту?",
+  text: "Приложение сможет снимать, слушать и узнавать ваше место, пока оно открыто. Оно загрузится заново.",
+  confirmLabel: "Дать доступ",
+}
+const END_ACCESS = {
+  title: "Закрыть доступ к камере, микрофону и месту?",
+  text: "Приложение загрузится заново.",
+  confirmLabel: "Закрыть доступ",
+}
+
 /** A page of a bot's maker in a frame of its own. */
 export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: Props) {
   const toast = useToast()
@@ -43,6 +57,9 @@ export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: 
   const [colors, setColors] = useState({ header: WEBAPP_THEME.header_bg_color, body: WEBAPP_THEME.bg_color })
   const [asksToClose, setAsksToClose] = useState(false)
   const [popup, setPopup] = useState<Popup | null>(null)
+  // The account's wipe deletes it.
+  const accessKey = `vm_webapp_ok_${bot.user_id}`
+  const [hasAccess, setHasAccess] = useState(() => readKey(accessKey) === "1")
 
   const { data: address, error } = useLoad(async () => {
     if (!safeWebAppUrl(url)) throw new Error("Небезопасный адрес приложения — оно не открыто")
@@ -60,6 +77,17 @@ export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: 
   const close = async () => {
     const text = "Закрыть приложение? Несохранённые изменения будут потеряны."
     if (!asksToClose || (await askConfirm({ text, confirmLabel: "Закрыть" }))) onClose()
+  }
+
+  const changeAccess = async () => {
+    if (!(await askConfirm(hasAccess ? END_ACCESS : ASK_ACCESS))) return
+    if (hasAccess || !noTrace()) writeKey(accessKey, hasAccess ? null : "1")
+    setHasAccess(!hasAccess)
+    // What the old page had set up.
+    setReady(false)
+    setMain(null)
+    setCanGoBack(false)
+    setAsksToClose(false)
   }
 
   const once = useOneEffect()
@@ -152,6 +180,7 @@ export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: 
             <b>{title}</b>
             <small>{URL.canParse(url) && new URL(url).hostname}</small>
           </span>
+          <IconBtn name="camera" title={ACCESS} aria-pressed={hasAccess} onClick={() => void changeAccess()} />
           <IconBtn name="globe" title="Открыть в браузере" onClick={() => window.open(url, "_blank", "noopener")} />
         </header>
         <div className={css.body}>
@@ -169,10 +198,12 @@ export function WebAppHost({ bot, url, startParam, title = bot.name, onClose }: 
           )}
           {address && !error && (
             <iframe
+              key={String(hasAccess)}
               ref={frame}
               src={address}
               title={title}
-              allow="camera; microphone; clipboard-write; geolocation; web-share"
+              // With these rights it uses what the messenger itself was allowed, and nobody is asked.
+              allow={`clipboard-write; web-share${hasAccess ? "; camera; microphone; geolocation" : ""}`}
               sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals allow-downloads"
               onLoad={onLoad}
             />
