@@ -1,7 +1,7 @@
 import type { Page } from "playwright/test"
 
 /** A call is set up in some twenty steps, each of which takes seconds on a machine that is busy with other calls. */
-const LIMIT = { timeout: 150_000 }
+export const LIMIT = { timeout: 150_000 }
 
 /** So many people are seen moving from now on, oneself included. */
 export async function seesPeople(page: Page, count: number): Promise<void> {

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { hearsPeople, seesPeople } from "../harness/calls.ts"
+import { hearsPeople, LIMIT, seesPeople } from "../harness/calls.ts"
 import { expect, hasSaid, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
@@ -95,13 +95,13 @@ test("whose room is blurred stays so with another camera, and when the other sid
       const [camera] = (srcObject as MediaStream | null)?.getVideoTracks() ?? []
       return camera?.label.includes(label) && "__blur" in camera
     })
-  await anna.waitForFunction(isBlurred, "fake_device")
+  await anna.waitForFunction(isBlurred, "fake_device", LIMIT)
   await button(anna, "Другая камера").click()
-  await anna.waitForFunction(isBlurred, "fake_device_1")
+  await anna.waitForFunction(isBlurred, "fake_device_1", LIMIT)
   await button(boris, "Добавить в звонок").click()
   await boris.locator(".row", { hasText: "Вера" }).getByRole("button", { name: "Позвать" }).click()
   await expect(anna.getByText(/вызов: Вера/)).toBeVisible()
-  await anna.waitForFunction(isBlurred, "fake_device")
+  await anna.waitForFunction(isBlurred, "fake_device", LIMIT)
 })
 
 test("a voice room rings nobody; hands go up, and an administrator keeps order", async ({ person, service }) => {
