@@ -76,7 +76,7 @@ test("locks the app after a minute away, not before, and never during a call", a
   await expect(page.getByText("PIN стоит")).toBeVisible()
 
   // Whoever finds the phone can set its clock back.
-  await away(page, -1000)
+  await away(page, -3_600_000)
   await typePin(page, "1234")
   await expect(bar).toBeVisible()
 
