@@ -479,14 +479,22 @@ export function createGroupEngine(app: AppStore) {
 
   /** `agree`: asks the person, who has only opened a link. */
   async function joinLink(token: string, agree?: (type: CallKind) => Promise<boolean>): Promise<void> {
-    const { call } = view()
-    if (call && call.status !== "ringing-in") throw new Error("Вы уже в звонке")
+    const checkFree = () => {
+      const { call } = view()
+      if (call && call.status !== "ringing-in") throw new Error("Вы уже в звонке")
+    }
+    checkFree()
     await waitForConnection()
-    const answer = await ask("gcall:link", { token }, "Не удалось войти в звонок")
-    const type = answer.call_type ?? "audio"
-    if (agree && !(await agree(type))) return
+    const find = () => ask("gcall:link", { token }, "Не удалось войти в звонок")
+    let answer = await find()
+    if (agree) {
+      if (!(await agree(answer.call_type ?? "audio"))) return
+      // An empty call ends after a while, and others may have begun the next one under this link.
+      answer = await find()
+      checkFree()
+    }
     if (busyElsewhere) throw new Error("Сначала завершите текущий звонок")
-    await start({ id: answer.chat_id!, name: answer.title || "Звонок по ссылке" }, type)
+    await start({ id: answer.chat_id!, name: answer.title || "Звонок по ссылке" }, answer.call_type ?? "audio")
   }
 
   function askForRooms() {

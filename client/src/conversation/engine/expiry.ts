@@ -1,5 +1,7 @@
 import { expiryOf, isExpired, LONGEST_WAIT_MS } from "@/core/chats/expiry.ts"
 import { certainNow } from "@/core/net/session.ts"
+import { refreshSession } from "@/core/net/transport.ts"
+import type { ChatMessage } from "../shared/message.ts"
 import type { OpenChat } from "./open-chat.ts"
 
 const GRACE_MS = 250
@@ -8,14 +10,14 @@ const GRACE_MS = 250
 export function removeExpired(chat: OpenChat): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const sweep = () => {
-    const { messages } = chat.store.getState()
-    const expiredBy = (time: number) => messages.filter((one) => isExpired(one, time)).map(({ id }) => id)
-    const expired = expiredBy(Date.now())
+  const sweep = async () => {
+    const expired = chat.store.getState().messages.filter((message) => isExpired(message))
     if (expired.length === 0) return plan()
+    chat.hide(expired.map(({ id }) => id))
     // When a clock that ran ahead is right again, the messages are back: their files may be nowhere else.
-    chat.remove(expiredBy(certainNow()))
-    chat.hide(expired)
+    const isCertain = (message: ChatMessage) => isExpired(message, certainNow())
+    if (!expired.every(isCertain)) await refreshSession().catch(() => {})
+    chat.remove(expired.filter(isCertain).map(({ id }) => id))
   }
   const plan = () => {
     clearTimeout(timer)

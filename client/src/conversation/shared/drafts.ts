@@ -55,19 +55,33 @@ function write(key: string, value: string | null) {
 /** For the fields beside the chats: their keys begin in the same way. */
 export { read as readDraft, write as writeDraft }
 
+// What was sent the outbox takes from there.
+const DRAFTS = /^vm_draft_(?!sent_)/
+
 /** What is typed lives on in this page, and goes back to the disk after the mode. */
 function followNoTrace(on: boolean) {
-  if (!on) for (const [key, value] of [...unsaved]) write(key, value || null)
-  else if (isMine()) {
-    // What was sent the outbox takes from there.
-    for (const key of findKeys(/^vm_draft_(?!sent_)/)) {
-      if (key !== AT_KEY && !unsaved.has(key)) unsaved.set(key, readKey(key) ?? "")
+  if (!on) {
+    for (const [key, value] of [...unsaved]) {
+      // Emptied here, it may be written in another tab.
+      if (value) write(key, value)
+      else unsaved.delete(key)
+    }
+  } else if (isMine()) {
+    // First, as a sign to the other tabs.
+    writeKey(AT_KEY, null)
+    for (const key of findKeys(DRAFTS)) {
+      if (!unsaved.has(key)) unsaved.set(key, readKey(key) ?? "")
       writeKey(key, null)
     }
   }
 }
 if (noTrace()) followNoTrace(true)
 onNoTrace(followNoTrace)
+// Another tab was the first to hear of the mode: nothing of it was sent there, and what stands here stays.
+globalThis.addEventListener?.("storage", ({ key, oldValue, newValue }) => {
+  const isTaken = newValue === null && readKey(AT_KEY) === null
+  if (isTaken && key && oldValue && DRAFTS.test(key) && isMine()) unsaved.set(key, oldValue)
+})
 
 function listOf(chatId: number): Unsent[] {
   try {
@@ -190,7 +204,7 @@ export function onDraftWritten(listener: (chatId: number) => void): () => void {
 /** Calls back when another tab has gone on with the draft that stood there, or has sent it. */
 export function onDraftElsewhere(chatId: number, listener: (old: string, now: string) => void): () => void {
   const onStorage = ({ key, oldValue, newValue }: StorageEvent) => {
-    if (key === textKey(chatId) && oldValue) listener(oldValue, newValue ?? "")
+    if (key === textKey(chatId) && oldValue && !unsaved.has(key)) listener(oldValue, newValue ?? "")
   }
   window.addEventListener("storage", onStorage)
   return () => window.removeEventListener("storage", onStorage)

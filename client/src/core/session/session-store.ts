@@ -275,7 +275,7 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
       cached: cachedChats !== null,
       takeMe,
       loadLists: () => Promise.all([sync.load(), getState().loadUsers()]),
-      onReady: () => store.setState({ ready: true }),
+      onReady: () => store.setState({ ready: true, bootError: "" }),
       onFailed: (bootError) => store.setState({ bootError, ready: true }),
       end,
     })

@@ -36,3 +36,21 @@ test("old media go at the start, but never by a clock that runs ahead", async ()
   await expect.poll(kept).toEqual([1, 2])
   tab.close()
 })
+
+test("a start that failed is tried again, also with no chats to show meanwhile", async () => {
+  const tab = await openTab()
+  await signOut(tab)
+  await signIn(tab, await newPerson(import.meta.env.VITE_API_BASES.split(",")[0]))
+  const told: (string | undefined)[] = []
+  const tell = (text?: string) => void told.push(text)
+  const loadLists = async () => {
+    if (told.length === 0) throw new Error("нет сети")
+  }
+  const { stop } = tab.runStartUp({
+    ...{ cached: false, takeMe() {}, loadLists, onFailed: tell, end: tell },
+    onReady: () => tell("ready"),
+  })
+  await expect.poll(() => told, { timeout: 60_000 }).toEqual(["нет сети", "ready"])
+  stop()
+  tab.close()
+})

@@ -14,7 +14,7 @@ const KEYS_FOREIGN = "Ключ устройства не совпадает с �
 const SESSION_OVER = new Set(["NO_IDENTITY", "SESSION_TERMINATED", "BANNED"])
 
 interface StartUpSteps {
-  /** A cached chat list is on the screen: failures stay quiet and are tried again. */
+  /** A cached chat list is on the screen: failures stay quiet. */
   cached: boolean
   takeMe(me: MeReply): void
   loadLists(): Promise<unknown>
@@ -90,8 +90,10 @@ export function runStartUp(steps: StartUpSteps): { asksForChats(): boolean; stop
       const { code = "", status, message } = error as ApiError
       if (SESSION_OVER.has(code)) steps.end(message)
       else if (status === 401 && !isSignedIn()) steps.end()
-      else if (steps.cached) timer = setTimeout(run, retryWait(attempt), attempt + 1)
-      else steps.onFailed(message)
+      else {
+        if (!steps.cached) steps.onFailed(message)
+        timer = setTimeout(run, retryWait(attempt), attempt + 1)
+      }
     }
   }
 
