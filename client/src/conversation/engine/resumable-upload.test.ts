@@ -22,7 +22,12 @@ test("a line too slow for a whole slice in its time still carries the file", asy
     return Response.json({ received })
   })
   const size = 5_000_000
-  const upload = resumableUpload(new Blob([new Uint8Array(size)]))
-  await vi.advanceTimersByTimeAsync(30 * 60_000)
-  expect([await upload, received]).toEqual(["u", size])
+  let id = ""
+  const upload = resumableUpload(new Blob([new Uint8Array(size)])).then((done) => {
+    id = done
+  })
+  // Not everything on the way goes by the test's clock: it must not run out before the rest is done.
+  while (!id) await vi.advanceTimersByTimeAsync(10_000)
+  await upload
+  expect([id, received]).toEqual(["u", size])
 })
