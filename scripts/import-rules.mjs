@@ -6,7 +6,7 @@ import { dirname, join } from "node:path"
 
 /** A folder imports only what stands before it in its list. */
 const ORDERS = {
-  "client/src/core": "base net native ui vault links chats notifications session hooks",
+  "client/src/core": "base net native ui vault media links chats notifications session hooks",
   "client/src/social": "shared people list folders channels comments info live reports stories",
   "client/src/calls": "shared media one group screen",
   "client/src/conversation": "shared engine model stickers render editor composer screen",

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react"
-import { compressPhoto } from "@/conversation/shared/pictures.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useObjectUrl } from "@/core/hooks/use-object-url.ts"
+import { compressPhoto } from "@/core/media/pictures.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
 import css from "./photo-picker.module.css"

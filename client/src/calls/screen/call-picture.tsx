@@ -1,8 +1,8 @@
 import { useState } from "react"
+import { TRANSPARENT_POSTER } from "@/core/media/poster.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar } from "@/core/ui/kit.ts"
 import type { CallState } from "../one/call-state.ts"
-import { TRANSPARENT_POSTER } from "../shared/video.ts"
 import css from "./call.module.css"
 import { markVideoReady } from "./video.ts"
 

@@ -1,9 +1,9 @@
 import type { User } from "@contract/user.ts"
 import { useLayoutEffect, useRef, useState } from "react"
+import { TRANSPARENT_POSTER } from "@/core/media/poster.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar } from "@/core/ui/kit.ts"
 import type { SfuPicture } from "../group/group-state.ts"
-import { TRANSPARENT_POSTER } from "../shared/video.ts"
 import css from "./group.module.css"
 import { attachStream, liveVideo, markVideoReady } from "./video.ts"
 

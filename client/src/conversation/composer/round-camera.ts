@@ -1,5 +1,5 @@
-import { type Facing, stopTracks, switchCamera } from "../shared/cameras.ts"
-import { type Recording, recordStream } from "../shared/record-stream.ts"
+import { type Facing, stopTracks, switchCamera } from "@/core/media/cameras.ts"
+import { type Recording, recordStream } from "@/core/media/record-stream.ts"
 
 const SIDE = 480
 const FRAMES_PER_SEC = 30

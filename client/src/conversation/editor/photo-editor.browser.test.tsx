@@ -3,11 +3,11 @@ import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { raise } from "@/core/base/window-events.ts"
+import { drawScaled, loadBitmap } from "@/core/media/pictures.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { fingers, type Hand } from "../../../../tests/fakes/fingers.ts"
 import person from "../../../../tests/fakes/person.jpg?url"
 import { makePhoto } from "../../../../tests/harness/media.ts"
-import { drawScaled, loadBitmap } from "../shared/pictures.ts"
 import { PhotoEditor } from "./photo-editor.tsx"
 
 type Colour = [r: number, g: number, b: number, opacity: number]

@@ -1,4 +1,4 @@
-import { canvasToBlob, fillBehind, fitInto } from "../shared/pictures.ts"
+import { canvasToBlob, fillBehind, fitInto } from "@/core/media/pictures.ts"
 import type { EditorSnapshot, EditorStroke } from "./document.ts"
 import { drawLayer, drawStroke } from "./drawing.ts"
 import { type FilterId, filterPixels } from "./filters.ts"

@@ -1,6 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import type { StoreApi } from "zustand/vanilla"
+import type { VideoThumb } from "@/core/media/videos.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type {
   ChatMessage,
@@ -15,7 +16,6 @@ import type {
   ReplyQuote,
 } from "../shared/message.ts"
 import type { NextAccess } from "../shared/next-access.ts"
-import type { VideoThumb } from "../shared/videos.ts"
 
 /** Why the server shows nothing of a chat until somebody acts. */
 export type Gate = "ADULT_CONFIRM" | "ADULT_PENDING" | "CHAT_BANNED"

@@ -1,11 +1,11 @@
+import { makeImageThumb } from "@/core/media/pictures.ts"
+import { makeVideoThumb, type ReencodeOptions } from "@/core/media/videos.ts"
 import { ApiError } from "@/core/net/api.ts"
 import { checkFileSize } from "@/core/net/uploads.ts"
 import { type ChatKey, decryptPayload, encryptPayload } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import type { MediaPayload } from "../shared/message.ts"
-import { makeImageThumb } from "../shared/pictures.ts"
 import { prepareMedia } from "../shared/prepare-media.ts"
-import { makeVideoThumb, type ReencodeOptions } from "../shared/videos.ts"
 import { type OutboxItem, outboxFile } from "./outbox-store.ts"
 
 /** What is sent of a picked file, most often a smaller one, and what its message says of it. */

@@ -1,7 +1,7 @@
 import type { PollState } from "@contract/message.ts"
+import { pictureSize } from "@/core/media/pictures.ts"
 import { newSendId } from "@/core/net/api.ts"
 import type { ChatMessage, MediaPayload } from "../shared/message.ts"
-import { pictureSize } from "../shared/pictures.ts"
 import { fileKind } from "../shared/prepare-media.ts"
 import { waveformOf } from "../shared/waveform.ts"
 import type { CardFields, ConversationActions, MediaToSend, SendOptions } from "./conversation.ts"

@@ -1,9 +1,9 @@
 import { createStore } from "zustand/vanilla"
 import { base64 } from "@/core/base/crypto.ts"
+import { makeImageThumb } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { clampText, DATA_IMAGE_RE, firstUrl, LIMITS, linkPreviewsOn } from "../shared/link-previews.ts"
 import type { LinkPreview } from "../shared/message.ts"
-import { makeImageThumb } from "../shared/pictures.ts"
 
 const WAIT_MS = 500
 const IMAGE_SIDE = 240

@@ -1,6 +1,6 @@
 import { createVoiceMask, type MaskKind, type VoiceMask } from "@/calls/shared/voice-mask.ts"
 import { runSerial, withTimeout } from "@/core/base/async.ts"
-import { type Recording, recordStream } from "../shared/record-stream.ts"
+import { type Recording, recordStream } from "@/core/media/record-stream.ts"
 
 export interface VoiceRecording extends Recording {
   /** Changes the voice from now on. Where it fails, the own voice is recorded. */

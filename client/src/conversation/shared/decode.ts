@@ -1,6 +1,6 @@
 import type { ExternalFile, Message, QuotedMessage } from "@contract/message.ts"
+import { safeFileName } from "@/core/media/file-name.ts"
 import { type ChatKey, decryptPayload } from "@/core/vault/chat-keys.ts"
-import { safeFileName } from "./file-name.ts"
 import type { ChatMessage, MessagePayload, ReplyQuote } from "./message.ts"
 import { cutPiles, isMediaKind, readPayload } from "./payload.ts"
 import { previewText } from "./preview-text.ts"

@@ -1,11 +1,18 @@
 import { expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
+import { MEDIA_CONFIG } from "@/core/media/media-config.ts"
+import {
+  canvasToBlob,
+  compressImage,
+  compressPhoto,
+  drawScaled,
+  loadBitmap,
+  makeImageThumb,
+} from "@/core/media/pictures.ts"
+import { recorderMime } from "@/core/media/recorder-mime.ts"
+import { makeVideoThumb, reencodeVideo } from "@/core/media/videos.ts"
 import clip from "../../../../tests/fakes/clip.mp4"
-import { MEDIA_CONFIG } from "./media-config.ts"
-import { canvasToBlob, compressImage, compressPhoto, drawScaled, loadBitmap, makeImageThumb } from "./pictures.ts"
 import { prepareMedia } from "./prepare-media.ts"
-import { recorderMime } from "./recorder-mime.ts"
-import { makeVideoThumb, reencodeVideo } from "./videos.ts"
 import { foldWave, waveformOf } from "./waveform.ts"
 
 function paint(width: number, height: number): HTMLCanvasElement {

@@ -1,4 +1,4 @@
-import { safeFileName } from "./file-name.ts"
+import { safeFileName } from "@/core/media/file-name.ts"
 import type { ChatMessage, LinkPreview, MediaKind, MediaMessage, MessagePayload, StoryReplyRef } from "./message.ts"
 
 // What other people sealed is read here, field by field: one of a wrong type would bring down every screen that draws it.

@@ -1,6 +1,6 @@
+import { compressImage } from "@/core/media/pictures.ts"
+import { type ReencodeOptions, reencodeVideo } from "@/core/media/videos.ts"
 import type { MediaKind } from "./message.ts"
-import { compressImage } from "./pictures.ts"
-import { type ReencodeOptions, reencodeVideo } from "./videos.ts"
 
 interface PreparedMedia {
   blob: Blob

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest"
 import { blurErrorText, canSegment } from "@/calls/shared/segmenter.ts"
+import { drawScaled, loadBitmap } from "@/core/media/pictures.ts"
 import person from "../../../../tests/fakes/person.jpg?url"
-import { drawScaled, loadBitmap } from "../shared/pictures.ts"
 import { cutoutPerson } from "./cutout.ts"
 
 const load = window.fetch.bind(window)

@@ -1,5 +1,5 @@
 import { loadSegmenter, maskToCanvas } from "@/calls/shared/segmenter.ts"
-import { canvasToBlob, drawScaled, fitInto, loadBitmap } from "../shared/pictures.ts"
+import { canvasToBlob, drawScaled, fitInto, loadBitmap } from "@/core/media/pictures.ts"
 
 const WORK_SIDE = 1024
 /** Of 255: a pixel that opaque belongs to the person. */

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest"
 import { render } from "vitest-browser-react"
 import "@/core/ui/kit.ts"
-import { loadBitmap } from "../shared/pictures.ts"
+import { loadBitmap } from "@/core/media/pictures.ts"
 import { EmojiPanel } from "./emoji-panel.tsx"
 import { normalizeSticker } from "./packs/normalize-sticker.ts"
 

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from "react"
-import { pickMime } from "@/conversation/shared/recorder-mime.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
+import { TRANSPARENT_POSTER } from "@/core/media/poster.ts"
+import { pickMime } from "@/core/media/recorder-mime.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { IconBtn, Layer, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { createCameraFeed } from "./camera-feed.ts"
 import css from "./live.module.css"
-import { TRANSPARENT_POSTER } from "./live-protocol.ts"
 import { useFeed } from "./use-feed.ts"
 
 const PICTURE = { width: { ideal: 960 }, height: { ideal: 720 }, frameRate: { ideal: 24, max: 30 } }

@@ -1,5 +1,5 @@
 import { createStore } from "zustand/vanilla"
-import { type Facing, stopTracks, switchCamera } from "@/conversation/shared/cameras.ts"
+import { type Facing, stopTracks, switchCamera } from "@/core/media/cameras.ts"
 import { createSliceRecorder, type OnSlice } from "./capture.ts"
 
 interface Wiring {

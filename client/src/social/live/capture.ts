@@ -1,4 +1,4 @@
-import { pickMime } from "@/conversation/shared/recorder-mime.ts"
+import { pickMime } from "@/core/media/recorder-mime.ts"
 
 /** What a one-second slice of a recording is sent in; its first one begins a new stream. */
 export type OnSlice = (data: ArrayBuffer, isFirst: boolean) => void

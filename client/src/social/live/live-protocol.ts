@@ -2,9 +2,6 @@ import type { LivePrivate } from "@contract/broadcasts.ts"
 
 export const LIVE_REACTIONS = ["❤️", "🔥", "👏", "😂", "😮", "👍"]
 
-/** A transparent picture of one pixel: browsers draw a button of their own over a video without one. */
-export { TRANSPARENT_POSTER } from "@/calls/shared/video.ts"
-
 const OVER = "Приват завершён"
 
 /** By the reason for which a private ended. */

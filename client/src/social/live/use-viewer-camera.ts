@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react"
-import { stopTracks } from "@/conversation/shared/cameras.ts"
-import { pickMime } from "@/conversation/shared/recorder-mime.ts"
+import { stopTracks } from "@/core/media/cameras.ts"
+import { pickMime } from "@/core/media/recorder-mime.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { createSliceRecorder } from "./capture.ts"
 

@@ -1,12 +1,12 @@
 import type { ReactNode } from "react"
 import { formatSize } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { shortFileName } from "@/core/media/file-name.ts"
+import { saveFile } from "@/core/media/save-file.ts"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
-import { shortFileName } from "../../shared/file-name.ts"
 import type { MediaMessage } from "../../shared/message.ts"
 import { messageFile } from "../../shared/message-file.ts"
-import { saveFile } from "../../shared/save-file.ts"
 import css from "./file-bubble.module.css"
 
 interface Props {

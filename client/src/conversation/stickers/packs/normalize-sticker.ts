@@ -1,4 +1,4 @@
-import { canvasToBlob, loadBitmap } from "../../shared/pictures.ts"
+import { canvasToBlob, loadBitmap } from "@/core/media/pictures.ts"
 
 const SIDE = 512
 const MAX_BYTES = 300 * 1024

@@ -1,4 +1,4 @@
-import { sleep } from "@/core/base/async.ts"
+import { sleep } from "../base/async.ts"
 import { recorderMime } from "./recorder-mime.ts"
 
 const SLICE_MS = 250

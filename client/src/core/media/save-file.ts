@@ -1,6 +1,6 @@
-import { type Bytes, base64 } from "@/core/base/crypto.ts"
-import { plugin } from "@/core/native/plugin.ts"
-import { openPrivateFile, type PrivateFile } from "@/core/vault/private-files.ts"
+import { type Bytes, base64 } from "../base/crypto.ts"
+import { plugin } from "../native/plugin.ts"
+import { openPrivateFile, type PrivateFile } from "../vault/private-files.ts"
 import { safeFileName } from "./file-name.ts"
 
 interface MediaSavePlugin {

@@ -1,4 +1,4 @@
-import { sleep } from "@/core/base/async.ts"
+import { sleep } from "../base/async.ts"
 import { MEDIA_CONFIG } from "./media-config.ts"
 import { drawScaled, fitInto } from "./pictures.ts"
 import { recorderMime } from "./recorder-mime.ts"
