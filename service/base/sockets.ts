@@ -45,6 +45,11 @@ export interface Sockets {
     makePayload: (userId: number) => SocketEvents[Name],
     options?: SendOptions,
   ): void
+  /**
+   * The same event to each of these connections. It goes out once the changes behind it are kept: a sender whose message
+   * comes back gives up its own copy.
+   */
+  send<Name extends keyof SocketEvents>(sockets: Iterable<Socket>, event: Name, payload: SocketEvents[Name]): void
   /** Any event, unchecked: for tests. */
   emitRaw(userId: number, event: string, payload: unknown): void
   socketsOf(userId: number): Socket[]
@@ -77,6 +82,13 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
 
   const socketsOf = (userId: number) => [...(byUser.get(userId) ?? [])]
   const sessionOf = (socket: Socket) => socket.data.session as SessionRecord
+
+  const send = (sockets: Iterable<Socket>, event: string, payload: unknown) => {
+    const receivers = [...sockets]
+    state.whenKept(() => {
+      for (const socket of receivers) socket.emit(event, payload)
+    })
+  }
 
   const receive = async (who: Who, event: string, payload: unknown): Promise<unknown> => {
     const handler = handlers.get(event)
@@ -146,18 +158,21 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
       for (const userId of typeof users === "number" ? [users] : new Set(users)) {
         const receivers = socketsOf(userId).filter(isMeant)
         if (receivers.length === 0) continue
-        const payload = makePayload(userId)
-        for (const socket of receivers) socket.emit(event as string, payload)
+        // As it is now: the rows in it may change before it goes out.
+        send(receivers, event, structuredClone(makePayload(userId)))
       }
     },
-    emitRaw(userId, event, payload) {
-      for (const socket of socketsOf(userId)) socket.emit(event, payload)
-    },
+    send,
+    emitRaw: (userId, event, payload) => send(socketsOf(userId), event, payload),
     socketsOf,
     isOnline: (userId) => byUser.has(userId),
     drop({ userId, sessionId } = {}) {
       const all = userId === undefined ? [...byUser.values()].flatMap((mine) => [...mine]) : socketsOf(userId)
-      for (const socket of all) if (!sessionId || sessionOf(socket).id === sessionId) socket.disconnect(true)
+      const meant = all.filter((socket) => !sessionId || sessionOf(socket).id === sessionId)
+      // After what was sent to them before.
+      state.whenKept(() => {
+        for (const socket of meant) socket.disconnect(true)
+      })
     },
   }
 }

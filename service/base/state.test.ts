@@ -82,3 +82,17 @@ test("rows put together are one line; an index follows its rows", async () => {
   expect([...again.table("pets").values()]).toEqual([cat])
   again.close()
 })
+
+test("what is told of a change waits until the change is kept, also the rows that are put after the telling", async () => {
+  const folder = join(dir, "told")
+  const state = await openState(folder)
+  const pets = state.table<{ id: number }>("pets")
+  const told: number[] = []
+  const tell = () => told.push(readFileSync(join(folder, "state.jsonl"), "utf8").split('"pets"').length - 1)
+  pets.put({ id: 1 })
+  state.whenKept(tell)
+  pets.put({ id: 2 })
+  expect(told).toEqual([])
+  await expect.poll(() => told).toEqual([2])
+  state.close()
+})

@@ -42,6 +42,8 @@ export interface State {
   readonly files: string
   /** Writes what was put since the last time. Rows put without an await between them are kept together or not at all. */
   flush(): void
+  /** Runs the job, which must not fail, once what was put so far and in this turn is kept. */
+  whenKept(job: () => void): void
   close(): void
 }
 
@@ -141,6 +143,7 @@ export async function openState(dataDir?: string): Promise<State> {
   }
 
   let waiting: Change[] = []
+  let jobs: (() => void)[] = []
   let journal: number | null = null
   let planned = false
 
@@ -149,7 +152,7 @@ export async function openState(dataDir?: string): Promise<State> {
     const bytes = Buffer.from(`\n${JSON.stringify(changes)}\n`)
     for (let at = 0; at < bytes.length; ) at += writeSync(fd, bytes, at)
   }
-  const flush = () => {
+  const keep = () => {
     if (waiting.length === 0) return
     const changes = waiting
     waiting = []
@@ -160,6 +163,24 @@ export async function openState(dataDir?: string): Promise<State> {
       waiting = [...changes, ...waiting]
       throw error
     }
+  }
+  const flush = () => {
+    keep()
+    const due = jobs
+    jobs = []
+    for (const job of due) job()
+  }
+  const planFlush = () => {
+    if (planned) return
+    planned = true
+    setImmediate(() => {
+      planned = false
+      try {
+        flush()
+      } catch (error) {
+        console.error("[state]", error)
+      }
+    })
   }
 
   if (dataDir) {
@@ -195,16 +216,7 @@ export async function openState(dataDir?: string): Promise<State> {
     const made = createTable(rowsOf(name), (id, row) => {
       if (journal === null) return
       waiting.push([name, id, row])
-      if (planned) return
-      planned = true
-      setImmediate(() => {
-        planned = false
-        try {
-          flush()
-        } catch (error) {
-          console.error("[state]", error)
-        }
-      })
+      planFlush()
     })
     tables.set(name, made)
     return made as unknown as Table<Row>
@@ -222,6 +234,11 @@ export async function openState(dataDir?: string): Promise<State> {
     secret: (name, make) => (secrets.get(name) ?? secrets.put({ id: name, value: make() })).value,
     files,
     flush,
+    whenKept(job) {
+      if (journal === null) return job()
+      jobs.push(job)
+      planFlush()
+    },
     close() {
       flush()
       if (journal !== null) closeSync(journal)

@@ -7,7 +7,6 @@ import type {
   LiveState,
   LiveTip,
 } from "../../contract/broadcasts.ts"
-import type { SocketEvents } from "../../contract/events.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
@@ -73,10 +72,6 @@ const holds = ({ state }: Service) => state.table<HoldRecord>("private_holds")
 
 const viewersOf = ({ viewers }: Broadcast) => new Set(viewers.values())
 
-function tell<Name extends keyof SocketEvents>(sockets: Iterable<Socket>, event: Name, payload: SocketEvents[Name]) {
-  for (const socket of sockets) socket.emit(event as string, payload)
-}
-
 /** The host's device and everybody who watches. */
 const audience = ({ host, viewers }: Broadcast) => new Set([host.socket, ...viewers.keys()])
 
@@ -121,7 +116,7 @@ function tellMissed(app: Service, one: Broadcast, userId: number, socket: Socket
   if (!missed) return
   one.missed.delete(userId)
   const shown = privateFor(app, one, missed.talk, userId)
-  tell([socket], "live:private", { action: "ended", reason: missed.reason, private: shown })
+  app.sockets.send([socket], "live:private", { action: "ended", reason: missed.reason, private: shown })
 }
 
 /** Pays for the used part of the running minute, and gives the rest back. */
@@ -155,10 +150,10 @@ function endPrivate(app: Service, one: Broadcast, reason: string) {
   talk.status = "ended"
   tellPrivate(app, one, talk, "ended", reason)
   if (!wasActive) return
-  tell(one.viewers.keys(), "live:private-state", { chat_id: one.chat_id, on: false })
+  app.sockets.send(one.viewers.keys(), "live:private-state", { chat_id: one.chat_id, on: false })
   // They have missed a part: their players need a new beginning.
   const others = [...one.viewers].filter(([, userId]) => userId !== talk.viewer.id)
-  for (const [socket] of others) catchUp(one, socket)
+  for (const [socket] of others) catchUp(app, one, socket)
 }
 
 function nextMinute(app: Service, one: Broadcast, talk: Private) {
@@ -176,9 +171,9 @@ function nextMinute(app: Service, one: Broadcast, talk: Private) {
   })
 }
 
-function catchUp({ chat_id, run }: Broadcast, socket: Socket) {
+function catchUp(app: Service, { chat_id, run }: Broadcast, socket: Socket) {
   const start = run.start()
-  if (start) tell([socket], "live:data", { chat_id, ...start })
+  if (start) app.sockets.send([socket], "live:data", { chat_id, ...start })
 }
 
 function end(app: Service, one: Broadcast, reason: string) {
@@ -187,13 +182,13 @@ function end(app: Service, one: Broadcast, reason: string) {
   one.comeBack?.()
   endPrivate(app, one, reason)
   all.delete(one.chat_id)
-  tell(one.viewers.keys(), "live:ended", { chat_id: one.chat_id })
+  app.sockets.send(one.viewers.keys(), "live:ended", { chat_id: one.chat_id })
   tellState(app, one.chat_id)
 }
 
 /** Tabs share a session: slices of two recorders would spoil the stream. */
-function leaveHost({ chat_id, host }: Broadcast, next: Socket) {
-  if (host.socket !== next) tell([host.socket], "live:ended", { chat_id })
+function leaveHost(app: Service, { chat_id, host }: Broadcast, next: Socket) {
+  if (host.socket !== next) app.sockets.send([host.socket], "live:ended", { chat_id })
 }
 
 /** Only the device that shows itself. */
@@ -228,7 +223,7 @@ export function broadcasts(app: Service) {
 
   sockets.on("live:peek", ({ user, data, socket }) => {
     const { chat } = openChat(app, user.id, data.chat_id)
-    tell([socket], "live:state", stateOf(app, user.id, chat.id))
+    app.sockets.send([socket], "live:state", stateOf(app, user.id, chat.id))
   })
 
   // The host
@@ -244,7 +239,7 @@ export function broadcasts(app: Service) {
     if (before) {
       before.comeBack?.()
       endPrivate(app, before, "host_lost")
-      leaveHost(before, socket)
+      leaveHost(app, before, socket)
     }
     before?.missed.delete(user.id)
     all.set(chat.id, {
@@ -275,7 +270,7 @@ export function broadcasts(app: Service) {
     if (!one) return { ok: false }
     one.comeBack?.()
     one.comeBack = undefined
-    leaveHost(one, call.socket)
+    leaveHost(app, one, call.socket)
     one.host.socket = call.socket
     one.run = createMediaRun(one.run.mime)
     tellMissed(app, one, call.user.id, call.socket)
@@ -287,7 +282,7 @@ export function broadcasts(app: Service) {
     const { data } = call.data
     if (one?.host.socket !== call.socket || !Buffer.isBuffer(data) || data.length === 0) return
     const slice = one.run.add(data)
-    if (slice) tell(receivers(one), "live:data", { chat_id: one.chat_id, ...slice })
+    if (slice) app.sockets.send(receivers(one), "live:data", { chat_id: one.chat_id, ...slice })
   })
 
   // They show themselves only as long as they may, or nobody else could.
@@ -295,7 +290,7 @@ export function broadcasts(app: Service) {
     for (const one of [...all.values()]) {
       const member = store.member(one.chat_id, one.host.user_id)
       if (member && isAdmin(member)) continue
-      tell([one.host.socket], "live:ended", { chat_id: one.chat_id })
+      app.sockets.send([one.host.socket], "live:ended", { chat_id: one.chat_id })
       end(app, one, "live_ended")
     }
   })
@@ -319,7 +314,7 @@ export function broadcasts(app: Service) {
     tellMissed(app, one, user.id, socket)
     const { kind, title, started_at, private: talk } = one
     const isShut = talk?.status === "active"
-    if (!isShut || talk.viewer.id === user.id) catchUp(one, socket)
+    if (!isShut || talk.viewer.id === user.id) catchUp(app, one, socket)
     const host = personOf(app, user.id, one.host.user_id)
     return { kind, title, started_at, host, viewers: viewersOf(one).size, private: isShut }
   })
@@ -349,12 +344,12 @@ export function broadcasts(app: Service) {
       .slice(0, 300)
     if (!one || !text) return
     const user = personOf(app, 0, call.user.id)
-    tell(audience(one), "live:comment", { chat_id: one.chat_id, user, text, at: clock.now() })
+    app.sockets.send(audience(one), "live:comment", { chat_id: one.chat_id, user, text, at: clock.now() })
   })
   sockets.on("live:react", (call) => {
     const one = present(call)
     const emoji = String(call.data.emoji)
-    if (one && REACTIONS.includes(emoji)) tell(audience(one), "live:react", { chat_id: one.chat_id, emoji })
+    if (one && REACTIONS.includes(emoji)) app.sockets.send(audience(one), "live:react", { chat_id: one.chat_id, emoji })
   })
 
   http.post("/api/vlm/live-tip", ({ user, body }) => {
@@ -376,7 +371,7 @@ export function broadcasts(app: Service) {
       total: best.reduce((total, [, one]) => total + one, 0) / MILLION,
       top: best.slice(0, 5).map(([id, amount]) => ({ user: personOf(app, 0, id), amount: amount / MILLION })),
     }
-    tell(audience(one), "live:tip", tip)
+    app.sockets.send(audience(one), "live:tip", tip)
   })
 
   // Privates
@@ -432,7 +427,7 @@ export function broadcasts(app: Service) {
       Object.assign(talk, { status: "active", answer_until: undefined, minute_at: clock.now() })
       nextMinute(app, one, talk)
       tellPrivate(app, one, talk, "started")
-      tell(one.viewers.keys(), "live:private-state", { chat_id: one.chat_id, on: true })
+      app.sockets.send(one.viewers.keys(), "live:private-state", { chat_id: one.chat_id, on: true })
     } else if (talk.status === "pending") {
       endPrivate(app, one, "declined")
     }
@@ -450,13 +445,13 @@ export function broadcasts(app: Service) {
   }
   sockets.on("live:pcam", (call) => {
     const one = inPrivate(call)
-    if (one) tell([one.host.socket], "live:pcam", { chat_id: one.chat_id, on: call.data.on === true })
+    if (one) app.sockets.send([one.host.socket], "live:pcam", { chat_id: one.chat_id, on: call.data.on === true })
   })
   sockets.on("live:pchunk", (call) => {
     const one = inPrivate(call)
     const { data, first, mime } = call.data
     if (!one || !Buffer.isBuffer(data)) return
     const begin = first === true && { first: true as const, mime: String(mime) }
-    tell([one.host.socket], "live:pdata", { chat_id: one.chat_id, data, ...begin })
+    app.sockets.send([one.host.socket], "live:pdata", { chat_id: one.chat_id, data, ...begin })
   })
 }
