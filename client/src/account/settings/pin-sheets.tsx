@@ -11,7 +11,7 @@ import {
   setPin,
 } from "@/core/vault/lock.ts"
 import { LockScreen, pinLengthOf } from "../shared/pin/lock-screen.tsx"
-import { PinSetup } from "../shared/pin/pin-setup.tsx"
+import { PinSetup } from "./pin-setup.tsx"
 import css from "./pin-sheets.module.css"
 import type { LockSettings } from "./use-lock-settings.ts"
 

@@ -1,9 +1,9 @@
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Empty, Icon, IconBtn, Sheet } from "@/core/ui/kit.ts"
+import { sendTimeLabel } from "../model/send-time.ts"
 import type { MessagePayload } from "../shared/message.ts"
 import { stripMarkdown } from "../shared/preview-text.ts"
-import { sendTimeLabel } from "../shared/send-time.ts"
 import css from "./scheduled-list.module.css"
 
 type Act = (message: ScheduledMessage) => Promise<void>

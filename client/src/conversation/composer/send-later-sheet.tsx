@@ -1,7 +1,7 @@
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Field, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
-import { sendTimeLabel, toLocalInputValue } from "../shared/send-time.ts"
+import { sendTimeLabel, toLocalInputValue } from "../model/send-time.ts"
 
 const SCHEDULED_NOTE = "Сообщение ждёт на сервере в зашифрованном виде и уйдёт само, даже если телефон будет выключен."
 const MINUTE = 60_000

@@ -3,7 +3,7 @@ import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { useOpenScreen, useRowMarks } from "../model/open-screen.ts"
 import { clearSelection } from "../render/row-gestures.ts"
-import css from "../shared/strips.module.css"
+import css from "./strips.module.css"
 
 /** Stands above the composer while words of a message are being selected. */
 export function TextPickBar() {

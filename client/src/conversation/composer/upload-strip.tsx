@@ -1,6 +1,6 @@
 import { Spinner } from "@/core/ui/kit.ts"
 import { useMessages, useOpenScreen } from "../model/open-screen.ts"
-import css from "../shared/strips.module.css"
+import css from "./strips.module.css"
 import own from "./upload-strip.module.css"
 
 /** How far the file is that is on its way. */

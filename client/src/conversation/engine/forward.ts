@@ -5,11 +5,11 @@ import { oneEffect } from "@/core/net/one-effect.ts"
 import { isBotOrChannel } from "../shared/chat-rights.ts"
 import { type ChatMessage, hasServerId, type MessagePayload } from "../shared/message.ts"
 import { isMediaMessage } from "../shared/payload.ts"
-import { plainRendering } from "../shared/plain-rendering.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
 import type { Conversation } from "./conversation.ts"
 import { createConversation } from "./create-conversation.ts"
 import { isWaiting } from "./outbox.ts"
+import { plainRendering } from "./plain-rendering.ts"
 
 /** Chats without a key have no outbox: forwarded again after a lost answer, a message must not come twice. */
 const once = oneEffect()

@@ -5,8 +5,8 @@ import { checkFileSize } from "@/core/net/uploads.ts"
 import { type ChatKey, decryptPayload, encryptPayload } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import type { MediaPayload } from "../shared/message.ts"
-import { prepareMedia } from "../shared/prepare-media.ts"
 import { type OutboxItem, outboxFile } from "./outbox-store.ts"
+import { prepareMedia } from "./prepare-media.ts"
 
 /** What is sent of a picked file, most often a smaller one, and what its message says of it. */
 export async function prepareFile(

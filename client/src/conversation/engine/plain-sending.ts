@@ -1,9 +1,9 @@
 import type { Message } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
 import { api } from "@/core/net/api.ts"
-import { prepareMedia } from "../shared/prepare-media.ts"
 import type { ConversationActions, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
+import { prepareMedia } from "./prepare-media.ts"
 import type { Uploads } from "./uploads.ts"
 import { formFields, paidPostFields, wireFields } from "./wire-fields.ts"
 

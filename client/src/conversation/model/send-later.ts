@@ -1,8 +1,8 @@
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
-import { sendTimeLabel } from "../shared/send-time.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { OpenScreen } from "./open-screen.ts"
+import { sendTimeLabel } from "./send-time.ts"
 
 /** Of each chat, until the page goes: after a lost answer the same message is not scheduled twice. */
 const effects = chatMemory(oneEffect)

@@ -5,8 +5,8 @@ import { onAccountWipe } from "@/core/base/wipe.ts"
 import { api } from "@/core/net/api.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaMessage } from "../shared/message.ts"
-import { messageFile } from "../shared/message-file.ts"
 import { askOnce } from "./ask-once.ts"
+import { messageFile } from "./message-file.ts"
 
 type Transcript = "busy" | { text: string }
 type MessageId = MediaMessage["id"]

@@ -2,8 +2,8 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { cleanup, render } from "vitest-browser-react"
 import { getLockConfig, saveLockConfig, setPin } from "@/core/vault/lock.ts"
+import { PinSetup } from "../../settings/pin-setup.tsx"
 import { LockScreen, pinLengthOf } from "./lock-screen.tsx"
-import { PinSetup } from "./pin-setup.tsx"
 
 const title = (text: string | RegExp) => expect.element(page.getByRole("heading", { name: text })).toBeVisible()
 const fails = () => JSON.parse(localStorage.getItem("vm_pin_fails") ?? "null")

@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react"
 import { copyToClipboard } from "@/core/base/clipboard.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Icon, Row, Sheet } from "@/core/ui/kit.ts"
-import { hasPosition, mapLinks } from "../../shared/map-links.ts"
+import { hasPosition, mapLinks } from "../../engine/map-links.ts"
 import type { LocationPayload } from "../../shared/message.ts"
 import css from "./cards.module.css"
 

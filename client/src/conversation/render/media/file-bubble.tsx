@@ -5,8 +5,8 @@ import { shortFileName } from "@/core/media/file-name.ts"
 import { saveFile } from "@/core/media/save-file.ts"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import { messageFile } from "../../model/message-file.ts"
 import type { MediaMessage } from "../../shared/message.ts"
-import { messageFile } from "../../shared/message-file.ts"
 import css from "./file-bubble.module.css"
 
 interface Props {

@@ -1,8 +1,8 @@
 import { useEffect } from "react"
 import { useStore } from "zustand"
 import { Spinner } from "@/core/ui/kit.ts"
+import css from "../../composer/strips.module.css"
 import { useOpenScreen } from "../../model/open-screen.ts"
-import css from "../../shared/strips.module.css"
 
 /** Tells of the search through older messages that runs, and stops it. */
 export function WalkStrip() {

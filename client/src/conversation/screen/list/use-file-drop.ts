@@ -1,6 +1,6 @@
 import type { DragEvent } from "react"
+import { filesOf } from "../../composer/files-of.ts"
 import { useOpenScreen } from "../../model/open-screen.ts"
-import { filesOf } from "../../shared/files-of.ts"
 
 /** Files that are let go over the element go out from the message field. */
 export function useFileDrop() {

@@ -2,9 +2,9 @@ import { canvasToBlob, drawScaled, loadBitmap } from "@/core/media/pictures.ts"
 import { saveFile } from "@/core/media/save-file.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
+import { messageFile } from "../../model/message-file.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
 import { type ChatMessage, hasServerId, type MediaMessage, type ServerChatMessage } from "../../shared/message.ts"
-import { messageFile } from "../../shared/message-file.ts"
 
 // What the entries of the message menu do. A failure carries the text to show.
 

@@ -2,8 +2,8 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { SendLaterSheet } from "../../composer/send-later-sheet.tsx"
 import { useOpenScreen } from "../../model/open-screen.ts"
+import { sendTimeLabel } from "../../model/send-time.ts"
 import type { ServerChatMessage } from "../../shared/message.ts"
-import { sendTimeLabel } from "../../shared/send-time.ts"
 
 export function RemindSheet({ message }: { message: ServerChatMessage }) {
   const { tools, chatId, toast } = useOpenScreen()

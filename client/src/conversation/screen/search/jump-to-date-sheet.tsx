@@ -1,6 +1,6 @@
 import { useState } from "react"
 import { Field, Row, Sheet } from "@/core/ui/kit.ts"
-import { toDateInputValue } from "../../shared/send-time.ts"
+import { toDateInputValue } from "../../model/send-time.ts"
 
 interface Props {
   open: boolean

@@ -5,12 +5,12 @@ import { tellFailure } from "@/core/hooks/use-action.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import { loadMessageMedia } from "@/core/vault/media-vault.ts"
 import { forwardTo } from "../../engine/forward.ts"
+import { prepareMedia } from "../../engine/prepare-media.ts"
 import { partsOf } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
 import { isBotOrChannel } from "../../shared/chat-rights.ts"
 import { type ChatMessage, hasServerId, type MediaMessage } from "../../shared/message.ts"
 import { isMediaMessage } from "../../shared/payload.ts"
-import { prepareMedia } from "../../shared/prepare-media.ts"
 
 /** What takes longer, such as a video, goes on by itself: the person is told that it is on its way. */
 const PATIENCE_MS = 2000

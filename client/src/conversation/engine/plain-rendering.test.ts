@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import type { MessagePayload } from "./message.ts"
+import type { MessagePayload } from "../shared/message.ts"
 import { plainRendering } from "./plain-rendering.ts"
 
 test.each<[MessagePayload, string]>([

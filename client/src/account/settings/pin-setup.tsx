@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react"
-import { DEFAULT_PIN_LENGTH } from "./lock-screen.tsx"
-import { PadKey, PinPad } from "./pin-pad.tsx"
+import { DEFAULT_PIN_LENGTH } from "../shared/pin/lock-screen.tsx"
+import { PadKey, PinPad } from "../shared/pin/pin-pad.tsx"
 
 interface Props {
   title?: string

@@ -1,6 +1,6 @@
 import { compressImage } from "@/core/media/pictures.ts"
 import { type ReencodeOptions, reencodeVideo } from "@/core/media/videos.ts"
-import type { MediaKind } from "./message.ts"
+import type { MediaKind } from "../shared/message.ts"
 
 interface PreparedMedia {
   blob: Blob

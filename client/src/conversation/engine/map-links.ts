@@ -1,4 +1,4 @@
-import type { LocationPayload } from "./message.ts"
+import type { LocationPayload } from "../shared/message.ts"
 
 interface MapLink {
   id: "yandex" | "google" | "osm"

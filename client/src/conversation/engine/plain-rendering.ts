@@ -1,6 +1,6 @@
 import { htmlToPlain } from "@/core/links/links.ts"
+import type { ChatMessage } from "../shared/message.ts"
 import { hasPosition, mapLinks } from "./map-links.ts"
-import type { ChatMessage } from "./message.ts"
 
 const lines = (...parts: (string | false | undefined)[]) => parts.filter(Boolean).join("\n")
 

@@ -1,6 +1,6 @@
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import { loadMessageMedia } from "@/core/vault/media-vault.ts"
-import { hasServerId, type MediaMessage } from "./message.ts"
+import { hasServerId, type MediaMessage } from "../shared/message.ts"
 
 /** The file of a message: this device's own, else the store's, else the server's. */
 export function messageFile(message: MediaMessage, chatKey: ChatKey | null): Promise<Blob> {
