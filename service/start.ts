@@ -13,9 +13,10 @@ import * as people from "./people/routes.ts"
 import { site } from "./site.ts"
 import * as social from "./social/routes.ts"
 import { testRoutes } from "./test-routes.ts"
+import * as wallet from "./wallet/routes.ts"
 
 export const families: Family[] = [
-  ...[base, people, chats, social, account, calls].flatMap((folder) => Object.values<Family>(folder)),
+  ...[base, people, chats, social, account, calls, wallet].flatMap((folder) => Object.values<Family>(folder)),
   // Takes every address that nobody before it did.
   site,
 ]

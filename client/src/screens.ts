@@ -1,9 +1,9 @@
 import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
+import type { WalletRecord } from "@contract/wallet.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 import { missing } from "./core/ui/missing.ts"
 import type { DealPrefill, ManageRequest, ProductRequest } from "./shell/navigation.ts"
-import type { WalletState } from "./wallet/shared/use-wallet.ts"
 
 // Every screen that is loaded when it is first shown, by name: the way from one area to another's screens.
 
@@ -203,7 +203,7 @@ export const CallLinksSheet = lazyScreen(
 )
 
 // Money.
-export const PremiumPanel = missing<{ wallet: WalletState | null; onChanged: () => void }>()
+export const PremiumPanel = missing<{ wallet: WalletRecord | null; onChanged: () => void }>()
 export const GiftPicker = missing<{ open: boolean; onClose: () => void; peer: User; chatId: number }>()
 export const P2PInbox = missing<{ onBack: () => void }>()
 export const P2PCaseScreen = missing<{ id: number; onBack: () => void; asScreen: boolean }>()

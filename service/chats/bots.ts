@@ -132,7 +132,7 @@ export function bots(app: Service) {
       app.sockets.sendTo(user.id, "bot:toast", () => ({ text: "Мы на первом этаже, у окна", alert: true }))
       return {}
     }
-    take(app, user.id, { sum: PRICE, kind: "bot-paid", chat_id: chat.id })
+    take(app, user.id, { sum: PRICE, type: "charge", chat_id: chat.id })
     postMessage(app, chat, bot.id, { type: "text", content: "Спасибо! Уже варим." })
     return { paid: true }
   })

@@ -11,7 +11,7 @@ import type { UserRecord } from "../base/accounts.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
-import { give, MILLION, take } from "../people/balances.ts"
+import { give, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
 import { sendPush } from "../people/push.ts"
 import { createMediaRun, type MediaRun } from "./broadcast-run.ts"
 import { announce, openChat } from "./chat-ops.ts"
@@ -59,12 +59,11 @@ interface Broadcast {
 }
 
 /** Money held for a minute that isn't over. It goes back when the service was restarted meanwhile. */
-interface HoldRecord {
+interface HoldRecord extends Held {
   /** Of the private. */
   id: number
   user_id: number
   chat_id: number
-  sum: number
 }
 
 const broadcastsOf = shared(() => new Map<number, Broadcast>())
@@ -127,16 +126,17 @@ function settle(app: Service, one: Broadcast, talk: Private, used: number) {
   const { chat_id } = one
   const spent = Math.round(held.sum * used)
   const share = Math.round(spent * OWNER_SHARE)
-  if (held.sum > spent) give(app, talk.viewer.id, { sum: held.sum - spent, kind: "channel_private_release", chat_id })
-  if (share > 0) give(app, one.host.user_id, { sum: share, kind: "private", chat_id })
+  refund(app, talk.viewer.id, spendHeld(held, spent), { type: "channel_private_release", chat_id })
+  if (share > 0) give(app, one.host.user_id, { sum: share, type: "payout", kind: "private", chat_id })
   talk.paid += spent
   talk.earned += share
 }
 
 function hold(app: Service, one: Broadcast, talk: Private) {
   const { price: sum, viewer } = talk
-  take(app, viewer.id, { sum, kind: "channel_private_hold", chat_id: one.chat_id })
-  holds(app).put({ id: talk.id, user_id: viewer.id, chat_id: one.chat_id, sum })
+  const { chat_id } = one
+  const { cashable } = take(app, viewer.id, { sum, type: "channel_private_hold", chat_id })
+  holds(app).put({ id: talk.id, user_id: viewer.id, chat_id, sum, cashable })
 }
 
 function endPrivate(app: Service, one: Broadcast, reason: string) {
@@ -207,9 +207,9 @@ export function broadcasts(app: Service) {
   const all = broadcastsOf(app)
   const store = chatStore(app)
 
-  for (const { id, user_id, chat_id, sum } of [...holds(app).values()]) {
-    give(app, user_id, { sum, kind: "channel_private_release", chat_id })
-    holds(app).remove(id)
+  for (const held of [...holds(app).values()]) {
+    refund(app, held.user_id, held, { type: "channel_private_release", chat_id: held.chat_id })
+    holds(app).remove(held.id)
   }
 
   const watched = (chatId: unknown, user: UserRecord): Broadcast => {
@@ -358,8 +358,8 @@ export function broadcasts(app: Service) {
     if (!(sum >= MILLION)) throw badInput("Минимум 1 USDT VLM")
     if (one.host.user_id === user.id) throw badInput("Себе донат не отправить")
     const { chat_id } = one
-    take(app, user.id, { sum, kind: "tip-paid", chat_id })
-    give(app, one.host.user_id, { sum, kind: "tip", chat_id })
+    take(app, user.id, { sum, type: "transfer", party_id: one.host.user_id, chat_id })
+    give(app, one.host.user_id, { sum, type: "transfer", kind: "tip", party_id: user.id, chat_id })
     one.tips.set(user.id, (one.tips.get(user.id) ?? 0) + sum)
     const best = [...one.tips].sort((a, b) => b[1] - a[1])
     const tip: LiveTip = {

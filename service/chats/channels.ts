@@ -277,8 +277,8 @@ export function channels(app: Service) {
   const ownerOf = (chat: ChatRecord) => store.membersOf(chat.id).find(({ role }) => role === "owner")!.user_id
   const pay = (chat: ChatRecord, reader: UserRecord, price: number, kind: "subscription" | "post") => {
     const sum = Math.round(price * MILLION)
-    take(app, reader.id, { sum, kind: `${kind}-paid`, chat_id: chat.id })
-    give(app, ownerOf(chat), { sum: Math.round(sum * OWNER_SHARE), kind, chat_id: chat.id })
+    take(app, reader.id, { sum, type: "charge", chat_id: chat.id })
+    give(app, ownerOf(chat), { sum: Math.round(sum * OWNER_SHARE), type: "payout", kind, chat_id: chat.id })
   }
   /** Their record holds what the channel has earned. */
   const tellOwner = (chat: ChatRecord) => {

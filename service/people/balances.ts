@@ -1,57 +1,118 @@
 import type { ServerTime } from "../../contract/common.ts"
+import type { TxType, WalletTx } from "../../contract/wallet.ts"
 import { Failure } from "../base/failure.ts"
-import type { Service } from "../base/service.ts"
+import { type Service, shared } from "../base/service.ts"
 
 /** Sums are whole millionths of the currency: fractions would get lost on the way. */
 export const MILLION = 1_000_000
 
-interface BalanceEntry {
+/** "12.5" of a request's body in whole millionths; NaN when it is no sum. */
+export const readAmount = (value: unknown): number => {
+  const amount = typeof value === "number" ? value : Number.NaN
+  return Number.isFinite(amount) && Math.abs(amount) < 1e9 ? Math.round(amount * MILLION) : Number.NaN
+}
+
+interface EntryInfo {
+  /** What the person reads in their history. */
+  type: TxType
+  /** The channel's account of what it was earned with. */
+  kind?: string
+  /** The chat in which it was earned or spent. */
+  chat_id?: number
+  /** The other side of a transfer. */
+  party_id?: number
+  note?: string
+  meta?: WalletTx["meta"]
+  status?: WalletTx["status"]
+  fee?: number
+}
+
+export interface BalanceEntry extends EntryInfo {
   id: number
   user_id: number
   /** Millionths; what was taken is negative. */
   sum: number
-  /** What it was for. */
-  kind: string
-  /** The chat in which it was earned or spent. */
-  chat_id?: number
   at: ServerTime
 }
 
 interface BalanceRecord {
   id: number
   sum: number
+  /** The part that came as USDT or was won: only that can leave as USDT again. */
+  cashable: number
+}
+
+/** What was taken from somebody, for whoever may have to give it back. */
+export interface Held {
+  sum: number
+  cashable: number
+}
+
+interface Payment extends EntryInfo {
+  /** Millionths, above 0. */
+  sum: number
 }
 
 /** Everybody can try out what costs something. */
 const START = 100 * MILLION
 
-const balances = ({ state }: Pick<Service, "state">) => state.table<BalanceRecord>("balances")
-export const balanceEntries = ({ state }: Pick<Service, "state">) => state.table<BalanceEntry>("balance_entries")
+const balances = ({ state }: Pick<Service, "state">) => state.table<BalanceRecord>("wallets")
+export const balanceEntries = ({ state }: Pick<Service, "state">) => state.table<BalanceEntry>("wallet_entries")
+export const entriesOfUser = shared((app) => balanceEntries(app).index((entry) => entry.user_id))
+
+function write(app: Service, userId: number, { sum, ...info }: Payment): BalanceEntry {
+  const id = app.state.nextId("wallet_entries")
+  return balanceEntries(app).put({ ...info, id, user_id: userId, sum, at: app.clock.stamp() })
+}
+
+function balance(app: Service, userId: number): BalanceRecord {
+  const known = balances(app).get(userId)
+  if (known) return known
+  write(app, userId, { sum: START, type: "deposit" })
+  return balances(app).put({ id: userId, sum: START, cashable: START })
+}
 
 /** Millionths. */
-export const balanceOf = (app: Service, userId: number): number => balances(app).get(userId)?.sum ?? START
+export const balanceOf = (app: Service, userId: number): number => balance(app, userId).sum
+export const cashableOf = (app: Service, userId: number): number => balance(app, userId).cashable
 
-function change(app: Service, { sum, ...more }: Omit<BalanceEntry, "id" | "at">) {
-  balances(app).put({ id: more.user_id, sum: balanceOf(app, more.user_id) + sum })
-  balanceEntries(app).put({ ...more, sum, id: app.state.nextId("balance_entries"), at: app.clock.stamp() })
-  app.sockets.sendTo(more.user_id, "vlm:updated", () => ({ reason: more.kind }))
+function change(app: Service, userId: number, payment: Payment, cashable: number): BalanceEntry {
+  const old = balance(app, userId)
+  balances(app).put({ id: userId, sum: old.sum + payment.sum, cashable: old.cashable + cashable })
+  const entry = write(app, userId, payment)
+  app.sockets.sendTo(userId, "vlm:updated", () => ({ reason: payment.type }))
+  return entry
 }
 
-interface Payment {
-  /** Millionths, above 0. */
-  sum: number
-  kind: string
-  chat_id?: number
+/** `cashable`: it came as USDT, or was won. */
+export const give = (app: Service, userId: number, payment: Payment, { cashable = false } = {}) =>
+  change(app, userId, payment, cashable ? payment.sum : 0)
+
+/** What is missing, and what it costs. */
+export const needVlm = (missing: number, price: number) =>
+  new Failure(402, "Недостаточно USDT VLM на балансе", "NEED_VLM", {
+    need: missing / MILLION,
+    amount: price / MILLION,
+  })
+
+/** Spends ordinary coins first. Refuses when the balance doesn't hold as much. */
+export function take(app: Service, userId: number, { sum, ...info }: Payment): Held & { entry: BalanceEntry } {
+  const has = balance(app, userId)
+  if (has.sum < sum) throw needVlm(sum - has.sum, sum)
+  const cashable = Math.max(0, sum - (has.sum - has.cashable))
+  return { sum, cashable, entry: change(app, userId, { ...info, sum: -sum }, -cashable) }
 }
 
-export const give = (app: Service, userId: number, payment: Payment) => change(app, { ...payment, user_id: userId })
+/** What stays of a hold when so much of it is used up: the ordinary coins go first, as when they are spent. */
+export const spendHeld = ({ sum, cashable }: Held, spent: number): Held => ({
+  sum: sum - spent,
+  cashable: Math.min(cashable, sum - spent),
+})
 
-/** Refuses when the balance doesn't hold as much. */
-export function take(app: Service, userId: number, { sum, ...more }: Payment) {
-  const held = balanceOf(app, userId)
-  if (held < sum) {
-    const lacking = { need: sum / MILLION, amount: held / MILLION }
-    throw new Failure(402, "Недостаточно USDT VLM на балансе", "NEED_VLM", lacking)
-  }
-  change(app, { ...more, sum: -sum, user_id: userId })
+/** Gives back the very coins that were taken, or they could never leave as USDT again. */
+export function refund(app: Service, userId: number, { sum, cashable }: Held, info: EntryInfo): void {
+  if (sum > 0) change(app, userId, { ...info, sum }, cashable)
 }
+
+/** Each tells how much of a person's coins its family keeps frozen, in millionths. */
+export const frozenSums = shared<((userId: number) => number)[]>(() => [])

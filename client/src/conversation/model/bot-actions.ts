@@ -35,7 +35,7 @@ export function openWebApp({ tools, toast }: OpenScreen, link: string, title?: s
 }
 
 /** Of each chat, until the page goes: after a lost answer nothing is said or paid twice. */
-const effects = chatMemory(oneEffect)
+const effects = chatMemory(() => oneEffect())
 
 export async function tellBot({ chatId, list, conversation, toast }: OpenScreen, text: string) {
   list.followBottom()

@@ -5,7 +5,7 @@ import type { OpenScreen } from "./open-screen.ts"
 import { sendTimeLabel } from "./send-time.ts"
 
 /** Of each chat, until the page goes: after a lost answer the same message is not scheduled twice. */
-const effects = chatMemory(oneEffect)
+const effects = chatMemory(() => oneEffect())
 
 /** Hands what is written and chosen to the service, for that time. It stays in the message field until it is taken. */
 export async function sendLater(screen: OpenScreen, date: Date): Promise<void> {

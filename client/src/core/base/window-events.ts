@@ -44,6 +44,8 @@ export interface WindowEvents {
   "vm:sticker-packs": undefined
   "vm:p2p-listing": undefined
   "vm:p2p-seen": undefined
+  /** Sums are shown in roubles, or no longer. */
+  "vm:show-rub": boolean
   "vm:need-vlm": { need?: number; amount?: number; reason?: string }
   "vm:focus-composer": undefined
   "vm:notify-text": boolean

@@ -1,8 +1,7 @@
-import type { SocketEvents } from "@contract/events.ts"
-import { type DependencyList, useCallback, useContext, useEffect, useRef, useState } from "react"
+import { type DependencyList, useCallback, useEffect, useRef, useState } from "react"
 import { latest } from "../base/async.ts"
-import { AppContext } from "../session/use-app.ts"
 import { useRetry } from "../ui/use-retry.ts"
+import { type ReloadEvents, useReloadOn } from "./use-reload-on.ts"
 
 export interface Load<T> {
   /** Stays while a newer answer is on its way or failed. */
@@ -14,11 +13,18 @@ export interface Load<T> {
   setData: (next: T | ((old: T | undefined) => T)) => void
 }
 
-/** Loads when shown and when `deps` change; the answer of the latest run counts. `on`: socket events that reload. */
+interface LoadOptions {
+  /** Socket events that reload. */
+  on?: ReloadEvents
+  /** Milliseconds from each answer to the next load: on a slow line, too, every load has the time it takes. */
+  every?: number
+}
+
+/** Loads when shown and when `deps` change; the answer of the latest run counts. */
 export function useLoad<T>(
   load: (signal: AbortSignal) => Promise<T>,
   deps: DependencyList,
-  { on = [] }: { on?: (keyof SocketEvents | (string & {}))[] } = {},
+  { on = [], every }: LoadOptions = {},
 ): Load<T> {
   const [state, setState] = useState<{ data?: T; error?: Error; loading: boolean }>({ loading: true })
   const begin = useRef(latest()).current
@@ -26,7 +32,6 @@ export function useLoad<T>(
   const abort = useRef<AbortController>(undefined)
   const current = useRef(load)
   current.current = load
-  const app = useContext(AppContext)
 
   const reload = useCallback(async () => {
     const isLatest = begin()
@@ -55,14 +60,13 @@ export function useLoad<T>(
 
   useRetry(state.error, reload)
 
-  const events = on.join(" ")
+  useReloadOn(on, reload)
+
   useEffect(() => {
-    if (!app || !events) return
-    const stops = events.split(" ").map((event) => app.getState().on(event, () => void reload()))
-    return () => {
-      for (const stop of stops) stop()
-    }
-  }, [app, events, reload])
+    if (!every || state.loading) return
+    const timer = setTimeout(reload, every)
+    return () => clearTimeout(timer)
+  }, [every, state, reload])
 
   const setData = useCallback(
     (next: T | ((old: T | undefined) => T)) => {

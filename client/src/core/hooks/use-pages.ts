@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import { latest } from "../base/async.ts"
 import { useRetry } from "../ui/use-retry.ts"
+import { type ReloadEvents, useReloadOn } from "./use-reload-on.ts"
 
 export interface Page<T, C> {
   items: T[]
@@ -8,10 +9,11 @@ export interface Page<T, C> {
   next: C | null
 }
 
-/** A list that grows by pages: no item twice, no page of an earlier `key`. */
+/** A list that grows by pages: no item twice, no page of an earlier `key`. `on`: socket events that begin it anew. */
 export function usePages<T extends { id: number | string }, C = number>(
   loadPage: (cursor: C | null) => Promise<Page<T, C>>,
   key: unknown,
+  { on = [] }: { on?: ReloadEvents } = {},
 ) {
   const [state, setState] = useState<{ items: T[]; next: C | null; error?: Error; loading: boolean }>({
     items: [],
@@ -58,6 +60,7 @@ export function usePages<T extends { id: number | string }, C = number>(
     if (!busy.current && next.current !== null) await load(next.current)
   }, [load])
   const reload = useCallback(() => load(null), [load])
+  useReloadOn(on, reload)
   useRetry(
     state.error,
     useCallback(() => load(next.current), [load]),

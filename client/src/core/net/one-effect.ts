@@ -19,7 +19,7 @@ export const isAnswered = ({ status = 0, code = "" }: Partial<ApiError>) =>
  *
  * It lives as long as the form whose presses it joins (`useOneEffect`). `prepare`: what has to be the same in every try.
  */
-export function oneEffect() {
+export function oneEffect(newKey = newIdempotencyKey) {
   const tries = new Map<string, { idemKey: string; prepared?: Promise<unknown> }>()
 
   return async <T, P = undefined>(
@@ -29,7 +29,7 @@ export function oneEffect() {
   ): Promise<T> => {
     const name = JSON.stringify(asked)
     // Two quick presses share it too: it stands there before anything is waited for.
-    const known = tries.get(name) ?? { idemKey: newIdempotencyKey(), prepared: prepare?.() }
+    const known = tries.get(name) ?? { idemKey: newKey(), prepared: prepare?.() }
     tries.set(name, known)
     const prepared = await known.prepared?.catch((error) => {
       tries.delete(name)

@@ -1,4 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
+import { readSum } from "@/wallet/shared/money.ts"
 
 /** The settings as they stand in the form. */
 export interface ChannelForm {
@@ -35,8 +36,8 @@ export const formOf = (chat: Chat): ChannelForm => ({
 
 /** "12,5" is 12.5, nothing is 0. Fails for what is no number: left out, it would pass for saved. */
 function priceOf(text: string, what: string): number {
-  const price = Number(text.trim().replace(",", ".") || 0)
-  if (!Number.isFinite(price)) throw new Error(`Не понимаю цену: ${what}`)
+  const price = readSum(text)
+  if (price === null) throw new Error(`Не понимаю цену: ${what}`)
   return price
 }
 

@@ -1,30 +1,22 @@
 import { type FormEvent, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { useLoad } from "@/core/hooks/use-load.ts"
-import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
-import { api } from "@/core/net/api.ts"
 import { Icon, Segments, Sheet } from "@/core/ui/kit.ts"
-import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
+import { COIN, fmtVlm, readSum } from "@/wallet/shared/money.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
+import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import css from "./live.module.css"
 
 const TIP_PRESETS = [10, 50, 100, 500].map((key) => ({ key, label: String(key) }))
 const TEXT_MAX = 120
 
-const sumOf = (typed: string) => Number(typed.replace(",", ".").trim() || Number.NaN)
-
 export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () => void }) {
   const [amount, setAmount] = useState("50")
   const [text, setText] = useState("")
-  const { data: wallet } = useLoad((signal) => api<{ balances: { VLM?: number } }>("/api/vlm/wallet", { signal }), [])
-  const once = useOneEffect()
+  const { wallet } = useWallet()
   const [send, sending] = useAction(async () => {
-    const sum = sumOf(amount)
-    if (!(sum >= 1)) throw new Error(`Минимум 1 ${COIN}`)
-    const body = { chat_id: chatId, amount: sum, text: text.trim() || undefined }
-    // The server may have taken the money although its answer was lost.
-    await once(body, (idemKey) =>
-      api("/api/vlm/live-tip", { method: "POST", body: { ...body, idempotency_key: idemKey }, idemKey }),
-    )
+    const sum = readSum(amount) ?? 0
+    if (sum < 1) throw new Error(`Минимум 1 ${COIN}`)
+    await payOnce("/api/vlm/live-tip", { chat_id: chatId, amount: sum, text: text.trim() || undefined })
     onClose()
   })
   const balance = wallet?.balances?.VLM
@@ -53,7 +45,7 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
         <Segments
           label="Готовые суммы"
           choices={TIP_PRESETS}
-          value={sumOf(amount)}
+          value={readSum(amount) ?? 0}
           onChange={(preset) => setAmount(String(preset))}
         />
         <input

@@ -1,0 +1,22 @@
+import { raise } from "@/core/base/window-events.ts"
+
+interface NeedVlm {
+  code?: string
+  message?: string
+  need?: number | string
+  need_vlm?: number | string
+  amount?: number | string
+}
+
+/** The request was refused because the balance is short. */
+export const isNeedVlm = (error: unknown): boolean => (error as NeedVlm | null)?.code === "NEED_VLM"
+
+/** Offers to top up by what is missing. `reason`: what was to be paid. */
+export function needVlm(error: unknown, { need, reason }: { need?: number; reason?: string } = {}): void {
+  const refused = (error ?? {}) as NeedVlm
+  raise("vm:need-vlm", {
+    need: Number(refused.need) || Number(refused.need_vlm) || need || 0,
+    amount: Number(refused.amount) || 0,
+    reason: reason || refused.message || "",
+  })
+}

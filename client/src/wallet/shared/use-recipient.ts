@@ -1,0 +1,25 @@
+import type { Recipient, ResolveReply } from "@contract/wallet.ts"
+import { useState } from "react"
+import { sleep } from "@/core/base/async.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+
+const SHORTEST = 3
+const TYPING_MS = 350
+
+/** A field for an @name, and whose it is. With every change the person found before is gone: nobody else gets the money. */
+export function useRecipient(initial = "") {
+  const [typed, setTyped] = useState(initial)
+  const handle = typed.trim().replace(/^@/, "")
+  const { data, loading } = useLoad(
+    async (signal) => {
+      if (handle.length < SHORTEST) return null
+      await sleep(TYPING_MS, signal)
+      const { user } = await api<ResolveReply>(`/api/vlm/resolve?handle=${encodeURIComponent(handle)}`, { signal })
+      return { handle, user }
+    },
+    [handle],
+  )
+  const user: Recipient | null = data?.handle === handle ? data.user : null
+  return { typed, setTyped, user, looking: loading && handle.length >= SHORTEST }
+}

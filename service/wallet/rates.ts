@@ -1,0 +1,2 @@
+/** Roubles for one USDT. */
+export const RUB_PER_USDT = 83.4
