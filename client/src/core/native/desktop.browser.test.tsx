@@ -20,6 +20,7 @@ const { inQuietHours, isMuteActive, useDesktopNotifications } = await import(
 // Loaded when first used, and then quicker than the tests wait.
 await import("../notifications/desktop-notifier.ts")
 const { listen, raise } = await import("../base/window-events.ts")
+const { shellTakesRoutes } = await import("../links/routes.ts")
 const { resetAccountMemory } = await import("../base/wipe.ts")
 
 const { tokens, user } = await newPerson(getBase())
@@ -172,6 +173,7 @@ test("hidden text never shows, nor the sender, not even before the server has sa
 })
 
 test("a service's notice opens its page, any other its chat", async () => {
+  shellTakesRoutes()
   const opened: unknown[] = []
   listen("vm:open-shop", (name) => opened.push(name))
   listen("vm:open-chat", (id) => opened.push(id))

@@ -1,19 +1,20 @@
 import type { Chat } from "@contract/chat.ts"
 import type { Message } from "@contract/message.ts"
 import type { PrivacyReply } from "@contract/privacy.ts"
+import type { PushData } from "@contract/push.ts"
 import { APP_NAME } from "../base/config.ts"
 import { countText } from "../base/format.ts"
 import { desktopBridge, desktopFocused } from "../base/platform.ts"
-import { listen, raise } from "../base/window-events.ts"
+import { listen } from "../base/window-events.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import type { SocketActions } from "../chats/app-store.ts"
 import { loadConversation } from "../chats/conversation-loader.ts"
-import { internalRoute, openInternal } from "../links/routes.ts"
+import { internalRoute } from "../links/routes.ts"
 import { api } from "../net/api.ts"
 import { mediaUrl } from "../net/mirrors.ts"
 import { fetchChatKey } from "../vault/chat-keys.ts"
 import { type DesktopNotice, inQuietHours, isMuteActive } from "./desktop-notifications.ts"
-import { openDeal } from "./open-deal.ts"
+import { openNotified } from "./open-notified.ts"
 
 /** The unread count as a picture for the taskbar. */
 function badgeImage(count: number): string {
@@ -41,25 +42,15 @@ interface Notice {
   tag: string
   icon?: string | null
   silent?: boolean
-  onClick: () => void
+  /** Nothing: the window alone comes forward. */
+  about?: PushData
 }
 
 const chatTag = (chatId: number) => `chat-${chatId}`
 const isLocked = () => document.body.classList.contains("vm-locked")
 
-function openChat(chatId: number): void {
-  desktopBridge?.show?.()
-  raise("vm:open-chat", chatId)
-}
-
-/** The first button of a service message that leads into the app. */
-function buttonRoute(message: Message) {
-  for (const { url } of message.meta?.buttons ?? []) {
-    const route = url ? internalRoute(url) : null
-    if (route) return route
-  }
-  return null
-}
+/** Where the first button of a service message leads that stays in the app. */
+const buttonLink = ({ meta }: Message) => meta?.buttons?.find(({ url }) => url && internalRoute(url))?.url ?? undefined
 
 function senderName(chat: Chat, message: Message): string | undefined {
   if (chat.type !== "group" && chat.type !== "channel") return undefined
@@ -101,7 +92,7 @@ export function notifyDesktop(
   }
   void askPrivacy()
 
-  function show(title: string, body: string, { tag, icon, silent, onClick }: Notice): Notification | null {
+  function show(title: string, body: string, { tag, icon, silent, about = {} }: Notice): Notification | null {
     if (!("Notification" in window) || Notification.permission !== "granted") return null
     const notification = new Notification(title, {
       body,
@@ -111,7 +102,8 @@ export function notifyDesktop(
     })
     notification.onclick = () => {
       notification.close()
-      onClick()
+      desktopBridge?.show?.()
+      void openNotified(about)
     }
     notification.onclose = () => {
       if (shown.get(tag) === notification) shown.delete(tag)
@@ -155,7 +147,7 @@ export function notifyDesktop(
     const notice: Notice = {
       tag: chatTag(chat.id),
       silent: meta?.silent || inQuietHours(quiet?.from, quiet?.to),
-      onClick: () => openChat(chat.id),
+      about: { chat_id: chat.id },
     }
     const showHidden = () => show(APP_NAME, chat.service ? "Новое уведомление" : "Новое сообщение", notice)
     if (hideText !== false) return void showHidden()
@@ -167,24 +159,18 @@ export function notifyDesktop(
     if (hideText) return void showHidden()
     if (isLocked()) text = "Новое сообщение"
 
-    const route = chat.service ? buttonRoute(message) : null
-    if (route) {
-      notice.onClick = () => {
-        desktopBridge?.show?.()
-        openInternal(route)
-      }
-    }
     const sender = senderName(chat, message)
-    show(chat.name || APP_NAME, sender ? `${sender}: ${text}` : text, { ...notice, icon: chat.avatar })
+    show(chat.name || APP_NAME, sender ? `${sender}: ${text}` : text, {
+      ...notice,
+      icon: chat.avatar,
+      about: { chat_id: chat.id, open: chat.service ? buttonLink(message) : undefined },
+    })
   }
 
   function ring(name: string | undefined, key: string): void {
     desktopBridge?.show?.()
     desktopBridge?.attention?.()
-    const notification = show("Входящий звонок", name || APP_NAME, {
-      tag: "call",
-      onClick: () => desktopBridge?.show?.(),
-    })
+    const notification = show("Входящий звонок", name || APP_NAME, { tag: "call" })
     call = { notification, key }
   }
 
@@ -224,11 +210,10 @@ export function notifyDesktop(
       if (isQuiet || !text) return
       desktopBridge?.attention?.()
       if (desktopFocused()) return
-      const onClick = () => {
-        desktopBridge?.show?.()
-        openDeal(order ?? 0, isCase)
-      }
-      show("P2P", text, { tag: order ? `p2p-${order}` : "p2p", onClick })
+      show("P2P", text, {
+        tag: order ? `p2p-${order}` : "p2p",
+        about: { order_id: order ?? 0, p2p_case: isCase },
+      })
     }),
   ]
   return () => {

@@ -1,27 +1,14 @@
+import type { PushData } from "@contract/push.ts"
 import { APP_SKIN } from "../base/config.ts"
 import { runtimePlatform } from "../base/platform.ts"
 import { raise } from "../base/window-events.ts"
-import { loadConversation } from "../chats/conversation-loader.ts"
-import { deliverRoute, internalRoute } from "../links/routes.ts"
 import { endCallRing } from "../native/incoming-call.ts"
 import { notifyBridge, pushPlugin, retryIosNotificationClear } from "../native/notifications.ts"
 import { hear, tell } from "../native/plugin.ts"
 import { getBase } from "../net/mirrors.ts"
 import { initCallKit } from "./callkit.ts"
-import { openDeal } from "./open-deal.ts"
+import { openNotified } from "./open-notified.ts"
 import { sendPushToken } from "./push.ts"
-
-// A phone's push carries every value as text.
-type Id = string | number
-interface PushData {
-  type?: string
-  chat_id?: Id
-  call_id?: Id
-  msg_id?: Id
-  order_id?: Id
-  p2p_case?: unknown
-  open?: string
-}
 
 const channel = (id: string, name: string, description: string, importance: number, sound: object) => ({
   id,
@@ -60,19 +47,6 @@ async function register(token: string): Promise<void> {
   })
 }
 
-async function openTapped(data: PushData): Promise<void> {
-  const route = data.open ? internalRoute(data.open) : null
-  if (route) return deliverRoute(route)
-
-  const order = Number(data.order_id)
-  if (data.type === "reminder" && data.chat_id && data.msg_id) {
-    const jump = [Number(data.chat_id), Number(data.msg_id)] as const
-    await tell(async () => (await loadConversation()).setPendingJump(...jump))
-  }
-  if (data.chat_id) raise("vm:open-chat", Number(data.chat_id))
-  else if (order) openDeal(order, data.p2p_case)
-}
-
 let listening = false
 
 /** Once for the life of the page: a second sign-in must not send the token or open a tapped chat twice. */
@@ -87,7 +61,7 @@ function listenToPush(): void {
   hear(push, "registration", ({ value }: { value: string }) => void register(value))
   hear(push, "registrationError", (error) => console.warn("[push] registration", error))
   hear(push, "pushNotificationActionPerformed", ({ notification }: { notification?: { data?: PushData } }) => {
-    void openTapped(notification?.data ?? {})
+    void openNotified(notification?.data ?? {})
   })
 }
 

@@ -4,12 +4,14 @@ import { render } from "vitest-browser-react"
 import { createStore } from "zustand/vanilla"
 import { listen, raise, type WindowEvents } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
+import { shellTakesRoutes } from "@/core/links/links.ts"
 import { AppContext } from "@/core/session/use-app.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { DeviceSetupHost } from "./device-setup-host.tsx"
 
 const app = createStore(() => ({ user: { id: 1, username: "anna", display_name: "Анна" } })) as unknown as AppStore
 const address = location.href
+shellTakesRoutes()
 const raised: unknown[] = []
 const NAMES = ["vm:open-chat", "vm:open-case", "vm:open-wallet", "vm:open-product"] satisfies (keyof WindowEvents)[]
 for (const name of NAMES) listen(name, (detail) => raised.push([name, detail]))
