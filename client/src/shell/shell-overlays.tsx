@@ -3,6 +3,8 @@ import { useStore } from "zustand"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { ErrorBoundary, ErrorCard } from "@/core/ui/error-boundary.tsx"
+import { Sheet } from "@/core/ui/kit.ts"
 import { LazyFrame, preload } from "@/core/ui/lazy-screen.tsx"
 import {
   CallHost,
@@ -21,7 +23,6 @@ import {
   SellerSheet,
   StaffKycReview,
 } from "@/screens.ts"
-import { ErrorBoundary } from "./error-boundary.tsx"
 import type { Place } from "./navigation.ts"
 import { NewSessionSheet } from "./new-session-sheet.tsx"
 import type { ShellParts } from "./shell-parts.ts"
@@ -161,7 +162,13 @@ interface AskedProps {
 
 function Asked({ name, onClose, children }: AskedProps) {
   return (
-    <ErrorBoundary name={name} onClose={onClose}>
+    <ErrorBoundary
+      failure={(retry, error) => (
+        <Sheet open onClose={onClose}>
+          <ErrorCard name={name} error={error} onRetry={retry} />
+        </Sheet>
+      )}
+    >
       <LazyFrame value={UNSEEN}>{children}</LazyFrame>
     </ErrorBoundary>
   )

@@ -5,7 +5,7 @@ import { useStore } from "zustand"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
-import { Guard } from "@/core/ui/guard.tsx"
+import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
 import { askConfirm, Layer, useToast } from "@/core/ui/kit.ts"
 import { peerName } from "@/core/ui/person.ts"
 import { useLocked } from "../../core/hooks/use-locked.ts"
@@ -168,7 +168,7 @@ export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
   return (
     <>
       {call && (
-        <Guard subject={call.status} failure={(retry) => <BrokenCall onHangup={one.hangup} onRetry={retry} />}>
+        <ErrorBoundary resetKey={call.status} failure={(retry) => <BrokenCall onHangup={one.hangup} onRetry={retry} />}>
           <CallOverlay
             call={call}
             localStream={localStream}
@@ -187,10 +187,13 @@ export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
             onSetVoiceMask={one.setVoiceMask}
             onAdd={() => setAdding(true)}
           />
-        </Guard>
+        </ErrorBoundary>
       )}
       {groupCall && !call && (
-        <Guard subject={groupCall.status} failure={(retry) => <BrokenCall onHangup={group.leave} onRetry={retry} />}>
+        <ErrorBoundary
+          resetKey={groupCall.status}
+          failure={(retry) => <BrokenCall onHangup={group.leave} onRetry={retry} />}
+        >
           <GroupCallOverlay
             gc={group}
             me={me}
@@ -199,7 +202,7 @@ export function CallHost({ handle, me }: { handle: CallHandle; me: User }) {
             onAdd={() => setAdding(true)}
             canModerate={role === "owner" || role === "admin"}
           />
-        </Guard>
+        </ErrorBoundary>
       )}
       {adding && (
         <AddToCallSheet

@@ -5,8 +5,8 @@ import { cdp, page } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { fingers } from "../../../../tests/fakes/fingers.ts"
 import { sleep } from "../base/async.ts"
+import { ErrorBoundary } from "./error-boundary.tsx"
 import { type DragOptions, trackDrag, useLongPress } from "./gestures.ts"
-import { Guard } from "./guard.tsx"
 import { ICON_PATHS } from "./icon-paths.ts"
 import { Avatar, Field, Icon, PremiumStar, Row, Screen, Toggle } from "./kit.ts"
 import { type LazyScreen, lazyScreen } from "./lazy-screen.tsx"
@@ -32,9 +32,9 @@ const Line = ({ marks }: { marks?: string[] }) => <p>{marks!.join()}</p>
 test("what can't be drawn takes only itself away, and comes back with its next state", async () => {
   const rows = (second?: string[]) =>
     [["раз"], second, ["три"]].map((marks) => (
-      <Guard key={marks?.[0] ?? "два"} subject={marks}>
+      <ErrorBoundary silent key={marks?.[0] ?? "два"} resetKey={marks}>
         <Line marks={marks} />
-      </Guard>
+      </ErrorBoundary>
     ))
   const log = vi.spyOn(console, "error").mockImplementation(() => {})
   const screen = await render(rows())

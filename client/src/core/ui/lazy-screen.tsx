@@ -1,5 +1,5 @@
 import { type ComponentType, createContext, type ReactNode, useContext, useEffect, useState } from "react"
-import { Guard } from "./guard.tsx"
+import { ErrorBoundary } from "./error-boundary.tsx"
 import { Layer } from "./layer.tsx"
 import css from "./lazy-screen.module.css"
 import { Screen } from "./screen.tsx"
@@ -77,9 +77,9 @@ export function lazyScreen<P extends object>(
     if (!ready) return overlay ? <Layer>{WAITING_ABOVE}</Layer> : WAITING
     const Ready = ready
     return (
-      <Guard failure={failure}>
+      <ErrorBoundary failure={failure}>
         <Ready {...props} />
-      </Guard>
+      </ErrorBoundary>
     )
   }
   return Object.assign(Lazy, { preload })

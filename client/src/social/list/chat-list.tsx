@@ -2,7 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import { type CSSProperties, memo, useDeferredValue, useEffect, useMemo, useRef } from "react"
 import { shallow } from "zustand/shallow"
 import { useApp } from "@/core/session/use-app.ts"
-import { Guard } from "@/core/ui/guard.tsx"
+import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
 import css from "./chat-list.module.css"
 import { ChatRow, type ChatRowActions } from "./chat-row.tsx"
 import { useSteadyRows } from "./steady-rows.ts"
@@ -75,8 +75,8 @@ const Rows = memo(function Rows({ chats, activeId, meId, actions }: RowsProps) {
     chats.filter(({ id }) => Object.keys(typingMap[id] ?? {}).some((userId) => Number(userId) !== meId)),
   )
   return chats.map((chat) => (
-    <Guard key={chat.id} subject={chat}>
+    <ErrorBoundary silent key={chat.id} resetKey={chat}>
       <ChatRow chat={chat} active={chat.id === activeId} typing={typing.includes(chat)} meId={meId} actions={actions} />
-    </Guard>
+    </ErrorBoundary>
   ))
 })

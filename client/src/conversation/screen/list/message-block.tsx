@@ -1,6 +1,6 @@
 import { memo } from "react"
 import { useStore } from "zustand"
-import { Guard } from "@/core/ui/guard.tsx"
+import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
 import type { Selected } from "../../model/message-tools.ts"
 import { type MessageId, type RowMarks, useOpenScreen, useRowMarks } from "../../model/open-screen.ts"
 import { translationOf } from "../../model/translations.ts"
@@ -69,7 +69,7 @@ export const MessageBlock = memo(function MessageBlock({ block, shared, unreadCo
             </div>
           ),
           unread && <UnreadDivider key={`${key}/unread`} anchor={message.id} unread={unreadCount} />,
-          <Guard key={key} subject={message}>
+          <ErrorBoundary silent key={key} resetKey={message}>
             <MessageRow
               {...row}
               topicTag={topicTags.get(message.topic_id ?? 0)}
@@ -87,7 +87,7 @@ export const MessageBlock = memo(function MessageBlock({ block, shared, unreadCo
               selected={selected?.has(message.id)}
               translation={translationOf(message, translations)}
             />
-          </Guard>,
+          </ErrorBoundary>,
         ]
       })}
     </div>

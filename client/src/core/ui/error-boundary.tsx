@@ -1,60 +1,62 @@
 import { Component, type ErrorInfo, type ReactNode } from "react"
-import { Sheet } from "@/core/ui/kit.ts"
 import css from "./error-boundary.module.css"
 
 interface Props {
   /** Shown to the user: which part of the app it is. */
   name?: string
-  /** A change clears the failure. */
+  /** A change tries it again. */
   resetKey?: unknown
-  /** For what floats above the screens: the failure shows in a sheet of its own. */
-  onClose?: () => void
-  /** For what is drawn unasked: a failure shows nothing, and the part is tried again after a while. */
+  /** For one row of many, and what is drawn unasked: a failure shows nothing, and is tried again after a while. */
   silent?: boolean
+  /** What stands in its place, if not the card. */
+  failure?: (retry: () => void, error: unknown) => ReactNode
   children?: ReactNode
 }
 
 const SILENT_RETRY_MS = 30_000
 
-/** Keeps a failing screen from taking the rest of the app with it. */
+/** What can't be drawn takes only itself away. */
 export class ErrorBoundary extends Component<Props, { error: unknown; failed: boolean }> {
-  state = { error: undefined as unknown, failed: false }
+  override state = { error: undefined as unknown, failed: false }
   timer: ReturnType<typeof setTimeout> | undefined
 
   static getDerivedStateFromError(error: unknown) {
     return { error, failed: true }
   }
 
-  componentDidCatch(error: unknown, info: ErrorInfo) {
+  override componentDidCatch(error: unknown, info: ErrorInfo) {
     console.error("[ui crash]", this.props.name ?? "", error, info.componentStack)
     if (this.props.silent) this.timer = setTimeout(this.retry, SILENT_RETRY_MS)
   }
 
-  componentDidUpdate(before: Props) {
+  override componentDidUpdate(before: Props) {
     if (this.state.failed && before.resetKey !== this.props.resetKey) this.retry()
   }
 
-  componentWillUnmount() {
+  override componentWillUnmount() {
     clearTimeout(this.timer)
   }
 
-  retry = () => this.setState({ error: undefined, failed: false })
+  retry = () => {
+    clearTimeout(this.timer)
+    this.setState({ error: undefined, failed: false })
+  }
 
-  render() {
-    const { name, silent, onClose, children } = this.props
-    if (!this.state.failed) return children
+  override render() {
+    const { name, silent, failure, children } = this.props
+    const { failed, error } = this.state
+    if (!failed) return children
     if (silent) return null
-    const card = <ErrorCard name={name} error={this.state.error} onRetry={this.retry} />
-    if (!onClose) return <div className={css.place}>{card}</div>
+    if (failure) return failure(this.retry, error)
     return (
-      <Sheet open onClose={onClose}>
-        {card}
-      </Sheet>
+      <div className={css.place}>
+        <ErrorCard name={name} error={error} onRetry={this.retry} />
+      </div>
     )
   }
 }
 
-function ErrorCard({ name, error, onRetry }: { name?: string; error: unknown; onRetry: () => void }) {
+export function ErrorCard({ name, error, onRetry }: { name?: string; error: unknown; onRetry: () => void }) {
   const text = String((error as Error | undefined)?.message || error).slice(0, 200)
   return (
     <div className={`card ${css.card}`} role="alert">
