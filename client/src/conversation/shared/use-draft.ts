@@ -1,6 +1,6 @@
 import { useRef, useState } from "react"
-import { readDraft, writeDraft } from "@/conversation/shared/drafts.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { readDraft, writeDraft } from "./drafts.ts"
 
 export const draftKey = (name: string, userId: number) => `vm_draft_${name}_of_${userId}`
 
