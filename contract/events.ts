@@ -9,7 +9,7 @@ import type { GroupCallEvents, GroupCallSignals, RoomAnswer } from "./group-call
 import type { LiveEvents, LiveSignals } from "./live-location.ts"
 import type { MessageEvents, MessageSignals } from "./message.ts"
 import type { ModerationEvents, ModerationSignals } from "./moderation.ts"
-import type { P2pEvents } from "./p2p.ts"
+import type { P2PEvents } from "./p2p.ts"
 import type { ScheduledEvents } from "./scheduled.ts"
 import type { StoryEvents } from "./stories.ts"
 import type { TopicEvents } from "./topics.ts"
@@ -29,7 +29,7 @@ export interface SocketEvents
     StoryEvents,
     TopicEvents,
     CallEvents,
-    P2pEvents,
+    P2PEvents,
     ScheduledEvents {
   "vlm:updated": { reason?: string }
   notice: { text?: string }

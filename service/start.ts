@@ -9,6 +9,7 @@ import { createService, type Family, type ServiceOptions } from "./base/service.
 import { largeCallServer } from "./calls/large-calls.ts"
 import * as calls from "./calls/routes.ts"
 import * as chats from "./chats/routes.ts"
+import * as exchange from "./exchange/routes.ts"
 import * as people from "./people/routes.ts"
 import { site } from "./site.ts"
 import * as social from "./social/routes.ts"
@@ -16,7 +17,7 @@ import { testRoutes } from "./test-routes.ts"
 import * as wallet from "./wallet/routes.ts"
 
 export const families: Family[] = [
-  ...[base, people, chats, social, account, calls, wallet].flatMap((folder) => Object.values<Family>(folder)),
+  ...[base, people, chats, social, account, calls, wallet, exchange].flatMap((folder) => Object.values<Family>(folder)),
   // Takes every address that nobody before it did.
   site,
 ]

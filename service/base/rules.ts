@@ -19,7 +19,7 @@ export const RULES = {
     pay_window_min: 30,
     confirm_window_min: 60,
     auto_dispute_min: 120,
-    overdue_strikes: 3,
+    overdue_strikes: 2,
     late_hours: 24,
     ref_pct: 0.5,
     ref_months: 12,

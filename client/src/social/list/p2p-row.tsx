@@ -1,4 +1,4 @@
-import type { P2pOverview } from "@contract/p2p.ts"
+import type { P2POverview } from "@contract/p2p.ts"
 import { useEffect, useState } from "react"
 import { countText } from "@/core/base/format.ts"
 import { listen } from "@/core/base/window-events.ts"
@@ -12,7 +12,7 @@ import { hasP2pListing, p2pListingLine } from "./p2p-listing.ts"
 
 /** The user's offer on the exchange, pinned above the chats while there is one. */
 export function P2pRow({ onClick }: { onClick: () => void }) {
-  const { data: overview, reload } = useLoad((signal) => api<P2pOverview>("/api/p2p", { signal }), [], {
+  const { data: overview, reload } = useLoad((signal) => api<P2POverview>("/api/p2p", { signal }), [], {
     on: ["p2p:order", "p2p:message"],
   })
   const [, countAgain] = useState(0)

@@ -1,0 +1,63 @@
+import type { Service } from "../base/service.ts"
+import { balanceOf, give, type Held, refund, spendHeld, take } from "../people/balances.ts"
+import { type ListingRecord, listingsTable } from "./listing-records.ts"
+import type { OrderRecord } from "./order-records.ts"
+
+export const NOTHING: Held = { sum: 0, cashable: 0 }
+
+export const join = (one: Held, other: Held): Held => ({
+  sum: one.sum + other.sum,
+  cashable: one.cashable + other.cashable,
+})
+
+/** Cuts so much off a hold; the ordinary coins go first, as when they are spent. */
+export function cut(held: Held, sum: number): [part: Held, rest: Held] {
+  const rest = spendHeld(held, sum)
+  return [{ sum, cashable: held.cashable - rest.cashable }, rest]
+}
+
+/** Freezes coins of the balance for the listing, or gives them back, until it holds so much. */
+export function fillListing(app: Service, listing: ListingRecord, sum: number) {
+  const more = sum - listing.held.sum
+  if (more > 0) {
+    const { cashable } = take(app, listing.id, { sum: more, type: "p2p_lock", meta: { listing: true } })
+    listing.held = join(listing.held, { sum: more, cashable })
+  } else if (more < 0) {
+    const [back, rest] = cut(listing.held, -more)
+    listing.held = rest
+    refund(app, listing.id, back, { type: "p2p_unlock", meta: { listing: true } })
+  }
+}
+
+/** Freezes what the order lacks: first from the seller's listing, then from their balance, as far as they go. */
+export function freezeFor(app: Service, order: OrderRecord) {
+  const listing = listingsTable(app).get(order.seller_id)
+  const fromListing = Math.min(order.sum - order.held.sum, listing?.held.sum ?? 0)
+  if (listing && fromListing > 0) {
+    const [part, rest] = cut(listing.held, fromListing)
+    order.held = join(order.held, part)
+    listingsTable(app).put({ ...listing, held: rest })
+  }
+  const sum = Math.min(order.sum - order.held.sum, balanceOf(app, order.seller_id))
+  if (sum <= 0) return
+  const { cashable } = take(app, order.seller_id, { sum, type: "p2p_lock" })
+  order.held = join(order.held, { sum, cashable })
+}
+
+/** The seller sells them on, unless the listing is down. */
+export function giveBack(app: Service, order: OrderRecord) {
+  const { held } = order
+  order.held = NOTHING
+  const listing = listingsTable(app).get(order.seller_id)
+  if (listing?.listed) listingsTable(app).put({ ...listing, held: join(listing.held, held) })
+  else refund(app, order.seller_id, held, { type: "p2p_unlock" })
+}
+
+/** Only frozen coins go to the buyer. */
+export function payOut(app: Service, order: OrderRecord) {
+  const { sum } = order.held
+  order.held = NOTHING
+  order.paid_out = (order.paid_out ?? 0) + sum
+  // Bought for roubles, they can be sold again, but don't leave as USDT.
+  if (order.buyer_id !== null) give(app, order.buyer_id, { sum, type: "p2p_release" })
+}

@@ -1,0 +1,144 @@
+import type { OrderAction } from "../../contract/p2p.ts"
+import { serverTime } from "../base/clock.ts"
+import { Failure } from "../base/failure.ts"
+import { RULES } from "../base/rules.ts"
+import type { Service } from "../base/service.ts"
+import { MILLION, needVlm } from "../people/balances.ts"
+import { freezeFor, giveBack, payOut } from "./coins.ts"
+import { listingsTable } from "./listing-records.ts"
+import { addMessage, notify, partiesOf } from "./order-chat.ts"
+import { type OrderRecord, ordersTable, type Side, salesOf } from "./order-records.ts"
+import { canDo, isActive } from "./order-rules.ts"
+import { shareSale } from "./referral-shares.ts"
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+
+export const inMinutes = (app: Service, minutes: number) => serverTime(app.clock.now() + minutes * MINUTE)
+
+const coins = (sum: number) => `${(sum / MILLION).toLocaleString("ru-RU", { maximumFractionDigits: 2 })} USDT VLM`
+const roubles = (sum: number) => `${sum.toLocaleString("ru-RU", { maximumFractionDigits: 2 })} ₽`
+
+/** Keeps what has changed, writes it into the chat and tells both sides. */
+function keep(app: Service, order: OrderRecord, note: string) {
+  order.updated_at = app.clock.stamp()
+  ordersTable(app).put(order)
+  addMessage(app, order, { sender: "system", text: note })
+  app.sockets.sendTo(partiesOf(order), "p2p:order", () => ({ id: order.id }))
+}
+
+type Terms = Pick<
+  OrderRecord,
+  "seller_id" | "sum" | "pay_total_rub" | "percent" | "terms" | "requisites" | "method_id" | "payer"
+>
+
+/** The buyer has agreed to a seller's terms: from now on the coins wait for their payment. */
+export function takeSeller(app: Service, order: OrderRecord, terms: Terms) {
+  const expires_at = inMinutes(app, RULES.p2p.pay_window_min)
+  Object.assign(order, terms, { status: "awaiting_payment", expires_at })
+  freezeFor(app, order)
+  keep(app, order, `Монеты продавца заморожены. Покупатель переводит ${roubles(order.pay_total_rub)}.`)
+  notify(app, order.seller_id, order, `Новая сделка #${order.id}: вам переведут ${roubles(order.pay_total_rub)}`)
+}
+
+function close(app: Service, order: OrderRecord, status: "completed" | "cancelled" | "expired", note: string) {
+  if (status === "completed") payOut(app, order)
+  else giveBack(app, order)
+  order.status = status
+  order.closed_at = app.clock.stamp()
+  keep(app, order, note)
+  // Sold out, and nothing can come back any more.
+  const listing = listingsTable(app).get(order.seller_id)
+  if (listing?.listed && listing.held.sum === 0 && !salesOf(app)(listing.id).some(isActive)) {
+    listingsTable(app).put({ ...listing, listed: false })
+  }
+}
+
+function openDispute(app: Service, order: OrderRecord, by: Side | "system", note: string) {
+  const isLate = !isActive(order)
+  // Whatever was sold or spent since is missing: it can't be handed out before it is there again.
+  if (isLate) freezeFor(app, order)
+  order.dispute = { ...(isLate && { kind: "late" }), note, opened_by: by, at: app.clock.stamp() }
+  Object.assign(order, { status: "disputed", late_until: undefined, closed_at: undefined })
+  keep(app, order, "Открыт спор. Приложите в чате чек или выписку: решение примет модератор.")
+  for (const userId of partiesOf(order)) {
+    const isOwn = by !== "system" && userId === (by === "operator" ? order.seller_id : order.buyer_id)
+    if (!isOwn) notify(app, userId, order, `По сделке #${order.id} открыт спор`)
+  }
+}
+
+const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, side: Side, note: string) => void>> = {
+  pay(app, order) {
+    Object.assign(order, {
+      status: "paid",
+      paid_at: app.clock.stamp(),
+      confirm_due_at: inMinutes(app, RULES.p2p.confirm_window_min),
+    })
+    keep(app, order, "Покупатель отметил оплату.")
+    const total = roubles(order.pay_total_rub)
+    notify(app, order.seller_id, order, `Сделка #${order.id}: покупатель отметил оплату. Проверьте, пришло ли ${total}`)
+  },
+  confirm(app, order) {
+    if (order.held.sum < order.sum) freezeFor(app, order)
+    // What could be frozen stays frozen; the rest has to be there first.
+    if (order.held.sum < order.sum) {
+      ordersTable(app).put(order)
+      throw needVlm(order.sum - order.held.sum, order.sum)
+    }
+    const listing = listingsTable(app).get(order.seller_id)
+    if (listing?.strikes && !order.overdue) listingsTable(app).put({ ...listing, strikes: 0 })
+    close(app, order, "completed", "Продавец подтвердил, что деньги пришли. Монеты ушли покупателю.")
+    shareSale(app, order)
+    notify(app, order.buyer_id, order, `Сделка #${order.id} завершена: вам зачислено ${coins(order.paid_out!)}`)
+  },
+  dispute: openDispute,
+  admit(app, order) {
+    close(app, order, "cancelled", "Покупатель сообщил, что не переводил деньги. Монеты вернулись продавцу.")
+    notify(app, order.seller_id, order, `Сделка #${order.id} отменена: покупатель не платил`)
+  },
+  cancel(app, order) {
+    order.late_until = inMinutes(app, RULES.p2p.late_hours * 60)
+    close(app, order, "cancelled", "Покупатель отменил сделку. Монеты вернулись продавцу.")
+    notify(app, order.seller_id, order, `Сделка #${order.id} отменена покупателем`)
+  },
+}
+
+/** Every way to change an order ends here, whoever asks. */
+export function act(app: Service, order: OrderRecord, side: Side, action: OrderAction, note = "") {
+  const run = ACTIONS[action]
+  if (!run || !canDo(order, side, app.clock.stamp())[action]) {
+    const isTooLate = action === "pay" && order.status === "expired"
+    const text = isTooLate ? "Время на оплату вышло. Если перевели деньги — откройте спор" : "Сделка уже изменилась"
+    throw new Failure(409, text, "ORDER_CHANGED")
+  }
+  run(app, order, side, note)
+}
+
+function expire(app: Service, order: OrderRecord) {
+  order.late_until = serverTime(app.clock.now() + RULES.p2p.late_hours * HOUR)
+  close(app, order, "expired", "Время на оплату вышло. Монеты вернулись продавцу.")
+  const text = `Сделка #${order.id} истекла: покупатель не отметил оплату вовремя`
+  for (const userId of partiesOf(order)) notify(app, userId, order, text)
+}
+
+function missConfirmation(app: Service, order: OrderRecord) {
+  order.overdue = true
+  keep(app, order, "Продавец не подтвердил оплату вовремя. Покупатель может открыть спор.")
+  notify(app, order.buyer_id, order, `Сделка #${order.id}: продавец не подтвердил вовремя, можно открыть спор`)
+  const listing = listingsTable(app).get(order.seller_id)
+  if (!listing) return
+  const strikes = listing.strikes + 1
+  const isOut = strikes >= RULES.p2p.overdue_strikes
+  listingsTable(app).put({ ...listing, strikes: isOut ? 0 : strikes, online: listing.online && !isOut })
+  if (isOut) notify(app, listing.id, order, "Вы сняты с линии: несколько сделок подряд без подтверждения")
+}
+
+/** What falls due without anybody's press. */
+export function passDeadline(app: Service, order: OrderRecord) {
+  const now = app.clock.stamp()
+  if (order.status === "awaiting_payment" && order.expires_at! <= now) expire(app, order)
+  if (order.status !== "paid") return
+  if (!order.overdue && order.confirm_due_at! <= now) missConfirmation(app, order)
+  const asked = serverTime(app.clock.now() - RULES.p2p.auto_dispute_min * MINUTE)
+  if (order.paid_at! <= asked) openDispute(app, order, "system", "")
+}

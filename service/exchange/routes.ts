@@ -1,0 +1,3 @@
+export { buying } from "./buying.ts"
+export { listings } from "./listings.ts"
+export { orders } from "./order-routes.ts"
