@@ -2,13 +2,13 @@ import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
 import { firstScreenSize } from "./scripts/first-screen.ts"
 import { lazyScreens } from "./scripts/lazy-screens.ts"
-import { publicFiles, segmenterFiles, startPage } from "./scripts/site.ts"
+import { libraryFiles, publicFiles, startPage } from "./scripts/site.ts"
 
 export default defineConfig({
   root: "client",
   publicDir: "../public",
   envDir: "..",
-  plugins: [react(), startPage(), publicFiles(), segmenterFiles(), firstScreenSize(), lazyScreens()],
+  plugins: [react(), startPage(), publicFiles(), libraryFiles(), firstScreenSize(), lazyScreens()],
   resolve: { tsconfigPaths: true },
   build: {
     outDir: process.env.VM_OUT_DIR ?? "../dist",

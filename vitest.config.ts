@@ -3,7 +3,7 @@ import react from "@vitejs/plugin-react"
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
 import { findChromium } from "./scripts/chromium.mjs"
-import { segmenterFiles } from "./scripts/site.ts"
+import { libraryFiles } from "./scripts/site.ts"
 
 function freePort(): Promise<number> {
   return new Promise((resolve, reject) => {
@@ -49,7 +49,7 @@ export default defineConfig(async () => {
         },
         {
           extends: true as const,
-          plugins: [react(), segmenterFiles()],
+          plugins: [react(), libraryFiles()],
           // A dependency found late reloads the page in the middle of a test.
           optimizeDeps: {
             include: [
@@ -65,6 +65,7 @@ export default defineConfig(async () => {
               "idb",
               "@capacitor/core",
               "@mediapipe/tasks-vision",
+              "pdfjs-dist/legacy/build/pdf.mjs",
             ],
           },
           test: {

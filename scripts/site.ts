@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto"
-import { createReadStream, existsSync } from "node:fs"
+import { createReadStream, existsSync, readdirSync } from "node:fs"
 import { cp, readdir, readFile, writeFile } from "node:fs/promises"
-import { dirname, join, relative, resolve, sep } from "node:path"
+import { dirname, extname, join, relative, resolve, sep } from "node:path"
 import { fileURLToPath } from "node:url"
 import { build, type Connect, loadEnv, type Plugin, type Rolldown } from "vite"
 
@@ -67,6 +67,8 @@ async function standalone(file: string, define: Record<string, string> = {}): Pr
 
 const KEPT = /\.(html|js|css|png|svg|ico|woff2)$|^stickers\//
 const WORKERS = /^(sw|hub-sw|push-sw)\.js$/
+/** Loaded when they are first needed, which is seldom without a network. */
+const LARGE = /^(ml\/|assets\/pdf)/
 
 /** What a browser keeps of the built site, to start without a network. */
 async function keptFiles(site: string) {
@@ -75,7 +77,7 @@ async function keptFiles(site: string) {
   const urls = files.map((file) => relative(site, file).replaceAll(sep, "/")).filter((url) => KEPT.test(url))
   return Promise.all(
     urls
-      .filter((url) => !WORKERS.test(url) && !url.startsWith("ml/"))
+      .filter((url) => !WORKERS.test(url) && !LARGE.test(url))
       .sort()
       .map(async (url) => {
         // Built files carry a hash of their content in the name.
@@ -131,27 +133,41 @@ export function publicFiles(): Plugin {
   }
 }
 
-/** Finds people in pictures; what it needs beside the client, most of it 11 MB large. */
-const SEGMENTER = ["vision_wasm_internal.js", "vision_wasm_internal.wasm"]
+/** What libraries load by themselves, under its own name: a folder of the site, and whose files lie there. */
+const LIBRARY_FILES = {
+  // Finds people in pictures; most of it is 11 MB large.
+  ml: ["@mediapipe/tasks-vision/vision_wasm_internal.js", /^vision_wasm_internal\.(js|wasm)$/],
+  // Without them scans stay blank in a PDF, without an error.
+  "pdf/wasm": ["pdfjs-dist/wasm/openjpeg.wasm", /\.wasm$/],
+  "pdf/fonts": ["pdfjs-dist/standard_fonts/FoxitSymbol.pfb", /\.(pfb|ttf)$/],
+} as const
 
-export function segmenterFiles(): Plugin {
-  const folder = dirname(fileURLToPath(import.meta.resolve("@mediapipe/tasks-vision/vision_wasm_internal.js")))
+export function libraryFiles(): Plugin {
+  const folders = Object.entries(LIBRARY_FILES).map(([to, [file, wanted]]) => {
+    const from = dirname(fileURLToPath(import.meta.resolve(file)))
+    return { to, from, names: readdirSync(from).filter((name) => wanted.test(name)) }
+  })
   let outDir = ""
   return {
-    name: "segmenter-files",
+    name: "library-files",
     configResolved(config) {
       outDir = resolve(config.root, config.build.outDir)
     },
     async writeBundle() {
-      for (const name of SEGMENTER) await cp(join(folder, name), join(outDir, "ml", name))
+      for (const { to, from, names } of folders) {
+        for (const name of names) await cp(join(from, name), join(outDir, to, name))
+      }
     },
     configureServer(server) {
-      server.middlewares.use("/ml", (request, response, next) => {
-        const name = SEGMENTER.find((one) => request.url?.split("?")[0] === `/${one}`)
-        if (!name) return next()
-        response.setHeader("Content-Type", name.endsWith(".js") ? "text/javascript" : "application/wasm")
-        createReadStream(join(folder, name)).pipe(response)
-      })
+      for (const { to, from, names } of folders) {
+        server.middlewares.use(`/${to}`, (request, response, next) => {
+          const name = names.find((one) => request.url?.split("?")[0] === `/${one}`)
+          if (!name) return next()
+          const type = { ".js": "text/javascript", ".wasm": "application/wasm" }[extname(name)]
+          response.setHeader("Content-Type", type ?? "application/octet-stream")
+          createReadStream(join(from, name)).pipe(response)
+        })
+      }
     },
   }
 }

@@ -21,9 +21,12 @@ function withoutLife(payload: MessagePayload): MessagePayload {
   return { t: "location", lat, lon, acc }
 }
 
-async function send(there: Conversation, target: Chat, message: ChatMessage, blob?: Blob): Promise<void> {
+/** A file that came in no message has no sender. `id` tells it from all others. */
+type Forwarded = Pick<ChatMessage, "id" | "payload" | "meta"> & Partial<ChatMessage>
+
+async function send(there: Conversation, target: Chat, message: Forwarded, blob?: Blob): Promise<void> {
   if (isViewOnce(message)) throw new Error("Фото и видео на один просмотр не пересылаются")
-  const forwardFrom = message.sender.display_name || message.meta.forward?.from
+  const forwardFrom = message.sender?.display_name || message.meta.forward?.from
   const isPlain = isBotOrChannel(target)
   const effect = (job: (sendId: string) => Promise<void>) =>
     isPlain ? once([target.id, message.id], job) : job(newSendId())
@@ -60,7 +63,7 @@ async function send(there: Conversation, target: Chat, message: ChatMessage, blo
 export function forwardTo(app: AppStore, target: Chat) {
   // Never started: it only sends.
   const there = createConversation({ app, chat: target })
-  return async function forwardMessage(message: ChatMessage, blob?: Blob): Promise<void> {
+  return async function forwardMessage(message: Forwarded, blob?: Blob): Promise<void> {
     try {
       await send(there, target, message, blob)
     } catch (error) {

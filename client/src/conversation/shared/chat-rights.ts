@@ -56,6 +56,10 @@ export const SLOW_MODE_STEPS: readonly { seconds: number; label: string }[] = [
 /** They carry plain messages and have no key. */
 export const isBotOrChannel = ({ type }: Pick<Chat, "type">) => type === "bot" || type === "channel"
 
+/** Whether something can be forwarded into it. */
+export const takesMessages = ({ type, can_post, blocked, blocked_by, peer }: Chat) =>
+  !blocked && !blocked_by && (type !== "channel" || can_post) && !(type === "bot" && peer?.username === "vellomirk")
+
 type Rights = Pick<Chat, "type" | "my_role" | "my_rights" | "perms">
 
 export const isChatAdmin = (chat: Pick<Chat, "my_role">) => chat.my_role === "owner" || chat.my_role === "admin"

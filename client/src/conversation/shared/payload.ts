@@ -1,5 +1,5 @@
 import { safeFileName } from "@/core/media/file-name.ts"
-import type { ChatMessage, LinkPreview, MediaKind, MediaMessage, MessagePayload, StoryReplyRef } from "./message.ts"
+import type { ChatMessage, LinkPreview, MediaKind, MediaPayload, MessagePayload, StoryReplyRef } from "./message.ts"
 
 // What other people sealed is read here, field by field: one of a wrong type would bring down every screen that draws it.
 
@@ -64,7 +64,9 @@ function readStory(value: unknown): StoryReplyRef | undefined {
 
 const MEDIA: readonly string[] = ["image", "video", "voice", "file"] satisfies MediaKind[]
 export const isMediaKind = (kind: unknown): kind is MediaKind => MEDIA.includes(kind as string)
-export const isMediaMessage = (message: ChatMessage): message is MediaMessage => isMediaKind(message.payload.t)
+export const isMediaMessage = <M extends Pick<ChatMessage, "payload">>(
+  message: M,
+): message is M & { payload: MediaPayload } => isMediaKind(message.payload.t)
 
 export function readPayload(value: unknown): MessagePayload {
   const from = record(value)

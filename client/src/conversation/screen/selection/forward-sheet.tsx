@@ -5,11 +5,9 @@ import { Sheet } from "@/core/ui/kit.ts"
 import { ChatChoices } from "@/social/shared/chat-choices.tsx"
 import { useOpenScreen } from "../../model/open-screen.ts"
 import { endSelection } from "../../model/selection.ts"
+import { takesMessages } from "../../shared/chat-rights.ts"
 import type { ChatMessage } from "../../shared/message.ts"
 import { forwardMessages } from "./forward-messages.ts"
-
-const takesMessages = ({ type, can_post, blocked, blocked_by, peer }: Chat) =>
-  !blocked && !blocked_by && (type !== "channel" || can_post) && !(type === "bot" && peer?.username === "vellomirk")
 
 /** Asks where the messages go. */
 export function ForwardSheet() {

@@ -1,0 +1,68 @@
+import type { DealFileRef } from "@contract/deals.ts"
+import { useState } from "react"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { shortFileName } from "@/core/media/file-name.ts"
+import { Icon, Spinner } from "@/core/ui/kit.ts"
+import css from "./attachment-preview.module.css"
+import { dealFileCache, fetchDealFile, isPdfFile } from "./deal-files.ts"
+import { FileViewer } from "./file-viewer.tsx"
+
+interface Props {
+  /** API path of the file. */
+  path: string
+  file: DealFileRef
+  /** A picture has taken its place: the list around may have to scroll on. */
+  onLoaded?: () => void
+}
+
+/** A file in the discussion of a deal. A press opens it in the whole window. */
+export function AttachmentPreview(props: Props) {
+  // Another file must not begin with what is known of this one.
+  return <Preview key={props.path} {...props} />
+}
+
+function Preview({ path, file, onLoaded }: Props) {
+  const load = useLoad(() => fetchDealFile(path), [path])
+  const [isOpen, setOpen] = useState(false)
+  /** A picture that this device can't show. */
+  const [isUnknown, setUnknown] = useState(false)
+  const { name, mime = "", size } = file
+  const loaded = dealFileCache.get(path) ?? load.data
+  const isPicture = mime.startsWith("image/")
+
+  if (!loaded) {
+    return load.error ? (
+      <span className={css.lost}>файл недоступен</span>
+    ) : (
+      <span className={isPicture ? css.waitingPhoto : css.waiting}>
+        <Spinner size={16} />
+      </span>
+    )
+  }
+  const sub = isPdfFile(file) ? "PDF · открыть" : isPicture ? "фото · сохранить" : "открыть"
+  return (
+    <>
+      {isPicture && !isUnknown ? (
+        <button type="button" className={css.photo} title="Открыть" onClick={() => setOpen(true)}>
+          <img src={loaded.url} alt={name || "фото"} onLoad={onLoaded} onError={() => setUnknown(true)} />
+        </button>
+      ) : (
+        <button type="button" className={css.file} onClick={() => setOpen(true)}>
+          <span className={css.mark}>
+            <Icon name="file" size={20} />
+          </span>
+          <span className={css.about}>
+            <b title={name}>{shortFileName(name ?? "") || "Файл"}</b>
+            <span>{sub}</span>
+          </span>
+        </button>
+      )}
+      {isOpen && (
+        <FileViewer
+          file={{ ...loaded, name: name ?? "", mime: isUnknown ? "application/octet-stream" : mime, size }}
+          onClose={() => setOpen(false)}
+        />
+      )}
+    </>
+  )
+}
