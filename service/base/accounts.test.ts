@@ -90,6 +90,15 @@ test("an answer lost on one mirror comes again from the other, and the work is d
   const guess = { ...signIn, auth_key: anna.authKey.toLowerCase() }
   expect(await ask("POST", "/api/auth/login", { key: "k4", body: guess })).toMatchObject({ code: "WRONG_LOGIN" })
 
+  // Under a known key nothing else is done, and nothing else is answered.
+  const report = { kind: "user", target_id: boris.user.id, reason: "spam" }
+  const told = (body: object) => ask("POST", "/api/reports", { token: tokenOf(anna), key: "k5", body })
+  const both = await Promise.all([told(report), told({ ...report, reason: "fraud" })])
+  expect(both).toMatchObject([{ duplicate: false }, { status: 409, code: "OTHER_REQUEST" }])
+  expect(await told({ ...report, reason: "fraud" })).toMatchObject({ status: 409 })
+  expect(await told({ ...report, auth_key: anna.authKey })).toMatchObject({ duplicate: true })
+  expect(await told(report)).toEqual(both[0])
+
   // A refusal is not kept: the same request goes through once it is allowed.
   const late = { token: "a.b.c", key: "k3", body: { on: true } }
   expect(await ask("POST", "/api/me/keep-media", late)).toMatchObject({ status: 401 })

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto"
 import type { ContentfulStatusCode } from "hono/utils/http-status"
 import { decryptJson, encryptJson } from "../../client/src/core/base/crypto.ts"
 import type { Clock } from "./clock.ts"
+import { Failure } from "./failure.ts"
 import type { State } from "./state.ts"
 
 export interface Answer {
@@ -15,12 +16,15 @@ const KEEP_MS = 24 * 3600 * 1000
 const isFinal = (answer: Answer | Response): answer is Answer =>
   !(answer instanceof Response) && answer.status < 500 && ![401, 403, 429].includes(answer.status)
 
+const otherRequest = () => new Failure(409, "Это уже другая операция — попробуйте ещё раз", "OTHER_REQUEST")
+
 /**
  * The same request by the same person gets the first answer: that may have been lost on its way, or with a killed
- * service. Answers can hold tokens and codes, so what is kept opens only with the key of its request.
+ * service. Answers can hold tokens and codes, so what is kept opens only with the key of its request. `asked` tells what
+ * the request was for: to anything else the first answer would be a lie, "sent 99" where 10 went out.
  */
 export function createAnswers(state: State, clock: Clock) {
-  const running = new Map<string, Promise<Answer | Response>>()
+  const running = new Map<string, { asked: string; job: Promise<Answer | Response> }>()
   const kept = state.table<{ id: string; at: number; sealed: string }>("answers")
   clock.everySecond(() => {
     for (const { id, at } of kept.values()) {
@@ -29,20 +33,25 @@ export function createAnswers(state: State, clock: Clock) {
     }
   })
 
-  return async (request: string, run: () => Promise<Answer | Response>): Promise<Answer | Response> => {
+  return async (request: string, asked: string, run: () => Promise<Answer | Response>): Promise<Answer | Response> => {
     for (let first = running.get(request); first; first = running.get(request)) {
-      const answer = await first
+      if (first.asked !== asked) throw otherRequest()
+      const answer = await first.job
       if (isFinal(answer)) return answer
     }
     const key = createHash("sha256").update(request).digest()
     const id = createHash("sha256").update(key).digest("base64url")
     const known = kept.get(id)
-    if (known) return decryptJson<Answer>(key, known.sealed)
+    if (known) {
+      const first = decryptJson<{ asked: string; answer: Answer }>(key, known.sealed)
+      if (first.asked !== asked) throw otherRequest()
+      return first.answer
+    }
     const job = run()
-    running.set(request, job)
+    running.set(request, { asked, job })
     try {
       const answer = await job
-      if (isFinal(answer)) kept.put({ id, at: clock.now(), sealed: encryptJson(key, answer) })
+      if (isFinal(answer)) kept.put({ id, at: clock.now(), sealed: encryptJson(key, { asked, answer }) })
       return answer
     } finally {
       running.delete(request)

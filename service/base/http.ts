@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto"
 import type { HttpBindings } from "@hono/node-server"
 import { RESPONSE_ALREADY_SENT } from "@hono/node-server/utils/response"
 import { type Context, Hono, type HonoRequest } from "hono"
@@ -34,6 +35,8 @@ export interface Call extends OpenCall {
 interface RouteOptions {
   /** Largest body in bytes; 1 MB unless told. */
   limit?: number
+  /** Fields that leave no trace, not even a hash: card numbers and codes are few enough to be tried out. */
+  secret?: string[]
 }
 
 /** What it returns is the JSON answer; nothing means {ok: true}. A Response goes out as it is. */
@@ -51,6 +54,7 @@ export interface Http extends Routes<Call> {
 
 const MB = 1024 * 1024
 const JSON_TYPE = { "content-type": "application/json; charset=utf-8" }
+const PROOFS = ["auth_key", "secret", "refresh_token", "captcha", "human"]
 const tooBig = () => new Failure(413, "Слишком большой запрос — сервер его не принял", "TOO_BIG")
 
 async function readBytes(request: Request, limit: number): Promise<Uint8Array<ArrayBuffer>> {
@@ -129,16 +133,23 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
     origin: new URL(context.req.url).origin,
   })
 
-  /** What makes a repeated request the same one. */
+  /** What makes a repeated request the same one; `askedIn` tells whether it still asks for the same. */
   const requestOf = ({ user, body }: OpenCall, { method, path }: HonoRequest, key: string): string => {
     // Whoever knows the key but not the password must not get the answer to somebody who did.
     const { auth_key = "", secret = "", refresh_token = "" } = body
     return [user?.id ?? "", auth_key, secret, refresh_token, method, path, key].join(" ")
   }
 
+  /** Proofs don't count: a new try brings new ones. Of forms and raw bytes nothing is compared. */
+  const askedIn = ({ body }: OpenCall, secret: string[]): string => {
+    const isLeftOut = (name: string) => PROOFS.includes(name) || secret.includes(name)
+    const asked = Object.entries(body).filter(([name]) => !isLeftOut(name))
+    return createHash("sha256").update(JSON.stringify(asked)).digest("base64url")
+  }
+
   const add =
     <C extends OpenCall>(method: string, open: boolean): AddRoute<C> =>
-    (path, handler, { limit = MB } = {}) => {
+    (path, handler, { limit = MB, secret = [] } = {}) => {
       // The second one would never run.
       if (taken.has(`${method} ${path}`)) throw new Error(`Two handlers for ${method} ${path}`)
       taken.add(`${method} ${path}`)
@@ -155,7 +166,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
         const call = await readCall(context, open, limit)
         const key = context.req.header("idempotency-key")
         if (method === "GET" || !key) return run(call)
-        return answerOnce(requestOf(call, context.req, key), () => run(call))
+        return answerOnce(requestOf(call, context.req, key), askedIn(call, secret), () => run(call))
       }
 
       hono.on(method, path, async (context) => {

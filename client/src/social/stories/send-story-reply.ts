@@ -25,13 +25,16 @@ export async function sendStoryReply(
   { text, reaction }: StoryReply,
 ): Promise<void> {
   const chat = await app.getState().createDirect(author)
-  const key = await fetchChatKey(chat)
-  if (!key) throw new Error("Ключ чата недоступен")
-  const part = (payload?.text ?? payload?.caption)?.slice(0, PART_MAX)
-  const story = { kind, ...(part && { text: part }), ...(reaction && { reaction }) }
-  const content = encryptPayload(key, { t: "text", text, story })
-  await once([app.getState().user.id, id, text, reaction], (client_id) => {
-    const body = { type: "e2e", content, key_version: Math.max(key.version, 1), client_id }
+  const seal = async () => {
+    const key = await fetchChatKey(chat)
+    if (!key) throw new Error("Ключ чата недоступен")
+    const part = (payload?.text ?? payload?.caption)?.slice(0, PART_MAX)
+    const story = { kind, ...(part && { text: part }), ...(reaction && { reaction }) }
+    return { content: encryptPayload(key, { t: "text", text, story }), key_version: Math.max(key.version, 1) }
+  }
+  const send = (client_id: string, sealed: Awaited<ReturnType<typeof seal>>) => {
+    const body = { type: "e2e", ...sealed, client_id }
     return api(`/api/chats/${chat.id}/messages`, { method: "POST", body, idemKey: client_id })
-  })
+  }
+  await once([app.getState().user.id, id, text, reaction], send, seal)
 }
