@@ -8,6 +8,8 @@ export interface GiveawayRecord {
   expires_at: ServerTime
   total: number
   count: number
+  mode: "random" | "equal"
+  note?: string | null
   /** How many shares were taken. */
   claimed: number
   creator_id: number
@@ -16,7 +18,17 @@ export interface GiveawayRecord {
   claims?: { display_name?: string; username?: string }[]
 }
 
-/** GET "/api/vlm/giveaways/<id>", POST "/api/vlm/giveaways/<id>/claim" */
+/** POST "/api/vlm/giveaways" */
+export interface GiveawayRequest {
+  chat_id: number
+  total: number
+  /** How many people share it. */
+  count: number
+  mode: GiveawayRecord["mode"]
+  note?: string
+}
+
+/** The answer to that, GET "/api/vlm/giveaways/<id>", POST "/api/vlm/giveaways/<id>/claim" */
 export interface GiveawayReply {
   giveaway: GiveawayRecord
 }

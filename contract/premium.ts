@@ -6,6 +6,9 @@ export interface PremiumStatus {
   until: ServerTime | null
   /** Of the team: Premium without end. */
   staff: boolean
+  price_vlm_month: number
+  /** What it brings, one advantage each. */
+  perks: string[]
 }
 
 /** The phone apps that look like something else. */

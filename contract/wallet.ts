@@ -118,6 +118,14 @@ export interface ResolveReply {
 }
 
 /** POST "/api/vlm/transfer" */
+export interface TransferRequest {
+  /** The receiver's @name. */
+  to: string
+  asset: "VLM"
+  amount: number
+  note?: string
+}
+
 export interface TransferReply {
   /** Somebody looks at it before it goes out. */
   review?: boolean
