@@ -8,6 +8,7 @@ import { MILLION, take } from "../people/balances.ts"
 import { type Draft, openMessage, postMessage } from "./chat-ops.ts"
 import type { ChatRecord, MessageRecord } from "./chat-records.ts"
 import { chatStore } from "./chat-store.ts"
+import { botChat } from "./new-chats.ts"
 
 /** With it the callback data of a payment begins. */
 const PAYMENT = "__pay_vlm__:"
@@ -86,6 +87,12 @@ export function serviceBot(app: Service, kind: string | undefined): UserRecord {
   const bot = kind && Object.hasOwn(SCRIPTS, kind) && findBot(app, SCRIPTS[kind]!.username)
   if (!bot) throw notFound("Такого чата нет")
   return bot
+}
+
+/** The service tells a person something in its own chat. */
+export function tellPerson(app: Service, userId: number, content: string, draft: Partial<Draft> = {}): MessageRecord {
+  const bot = serviceBot(app, "support")
+  return postMessage(app, botChat(app, userId, bot, "support"), bot.id, { type: "text", content, ...draft })
 }
 
 /** The scripted bots answer what a person writes; "/start" is what opening the chat says. */

@@ -17,7 +17,7 @@ function isQuiet({ quiet_from: from, quiet_to: to, tz_min }: PrivacyRecord, now:
 
 /** Notifies the readers of a new message. What it says only they can open, so the notification can't tell. */
 export function pushMessage(app: Service, chat: ChatRecord, message: MessageRecord) {
-  if (message.type === "system") return
+  if (message.type === "system" && !message.meta.gift) return
   const store = chatStore(app)
   const { mentions, mention_all, silent } = message.meta
   const answered = store.message(message.reply_to_id ?? 0)?.sender_id

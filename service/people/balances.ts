@@ -6,11 +6,9 @@ import { type Service, shared } from "../base/service.ts"
 /** Sums are whole millionths of the currency: fractions would get lost on the way. */
 export const MILLION = 1_000_000
 
-/** "12.5" of a request's body in whole millionths; NaN when it is no sum. */
-export const readAmount = (value: unknown): number => {
-  const amount = typeof value === "number" ? value : Number.NaN
-  return Number.isFinite(amount) && Math.abs(amount) < 1e9 ? Math.round(amount * MILLION) : Number.NaN
-}
+/** 12.5 of a request's body in whole millionths; NaN when it is no sum, which no comparison lets pass. */
+export const readAmount = (value: unknown): number =>
+  typeof value === "number" && value >= 0 && value < 1e9 ? Math.round(value * MILLION) : Number.NaN
 
 interface EntryInfo {
   /** What the person reads in their history. */
@@ -23,8 +21,11 @@ interface EntryInfo {
   party_id?: number
   note?: string
   meta?: WalletTx["meta"]
+  /** What is "failed" or "cancelled" has moved nothing. */
   status?: WalletTx["status"]
   fee?: number
+  /** Now, unless told. */
+  at?: ServerTime
 }
 
 export interface BalanceEntry extends EntryInfo {
@@ -62,7 +63,7 @@ export const entriesOfUser = shared((app) => balanceEntries(app).index((entry) =
 
 function write(app: Service, userId: number, { sum, ...info }: Payment): BalanceEntry {
   const id = app.state.nextId("wallet_entries")
-  return balanceEntries(app).put({ ...info, id, user_id: userId, sum, at: app.clock.stamp() })
+  return balanceEntries(app).put({ at: app.clock.stamp(), ...info, id, user_id: userId, sum })
 }
 
 function balance(app: Service, userId: number): BalanceRecord {
@@ -95,11 +96,20 @@ export const needVlm = (missing: number, price: number) =>
     amount: price / MILLION,
   })
 
-/** Spends ordinary coins first. Refuses when the balance doesn't hold as much. */
-export function take(app: Service, userId: number, { sum, ...info }: Payment): Held & { entry: BalanceEntry } {
+/**
+ * Refuses when the balance doesn't hold as much. Ordinary coins are spent first; `cashable`: only those that can leave
+ * as USDT are.
+ */
+export function take(
+  app: Service,
+  userId: number,
+  { sum, ...info }: Payment,
+  { cashable: only = false } = {},
+): Held & { entry: BalanceEntry } {
   const has = balance(app, userId)
-  if (has.sum < sum) throw needVlm(sum - has.sum, sum)
-  const cashable = Math.max(0, sum - (has.sum - has.cashable))
+  const missing = sum - (only ? has.cashable : has.sum)
+  if (!(missing <= 0)) throw needVlm(missing, sum)
+  const cashable = only ? sum : Math.max(0, sum - (has.sum - has.cashable))
   return { sum, cashable, entry: change(app, userId, { ...info, sum: -sum }, -cashable) }
 }
 
@@ -112,6 +122,20 @@ export const spendHeld = ({ sum, cashable }: Held, spent: number): Held => ({
 /** Gives back the very coins that were taken, or they could never leave as USDT again. */
 export function refund(app: Service, userId: number, { sum, cashable }: Held, info: EntryInfo): void {
   if (sum > 0) change(app, userId, { ...info, sum }, cashable)
+}
+
+/** What was in progress or under review is done; with a status it never happened, and what was `held` is there again. */
+export function settleEntry(
+  app: Service,
+  entryId: number,
+  outcome?: { status: "failed" | "cancelled"; held: Held },
+): void {
+  const entry = balanceEntries(app).get(entryId)!
+  balanceEntries(app).put({ ...entry, status: outcome?.status })
+  const { id, sum, cashable } = balance(app, entry.user_id)
+  const { held = { sum: 0, cashable: 0 } } = outcome ?? {}
+  balances(app).put({ id, sum: sum + held.sum, cashable: cashable + held.cashable })
+  app.sockets.sendTo(id, "vlm:updated", () => ({ reason: entry.type }))
 }
 
 /** Each tells how much of a person's coins its family keeps frozen, in millionths. */

@@ -2,9 +2,7 @@ import type { ReportReply, ReportRequest } from "../../contract/reports.ts"
 import { badInput } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { serviceBot } from "../chats/bots.ts"
-import { postMessage } from "../chats/chat-ops.ts"
-import { botChat } from "../chats/new-chats.ts"
+import { tellPerson } from "../chats/bots.ts"
 
 interface ReportRecord extends ReportRequest {
   id: string
@@ -13,11 +11,6 @@ interface ReportRecord extends ReportRequest {
 
 const DECISION_MS = 5000
 const OUTCOME = "Мы рассмотрели вашу жалобу. Спасибо, что помогаете делать Vellomirk спокойнее."
-
-function tellOutcome(app: Service, userId: number) {
-  const bot = serviceBot(app, "support")
-  postMessage(app, botChat(app, userId, bot, "support"), bot.id, { type: "text", content: OUTCOME })
-}
 
 /** A moderator reads each at once; what came of it is told in the service's own chat. */
 export function reports(app: Service) {
@@ -33,7 +26,7 @@ export function reports(app: Service) {
     const known = table.get(id)
     const note = textOf(report.note, "комментарий", 1000, false)
     table.put({ ...(report as ReportRequest), id, reason, note, target_id: targetId, count: (known?.count ?? 0) + 1 })
-    if (!known) clock.after(DECISION_MS, () => tellOutcome(app, user.id))
+    if (!known) clock.after(DECISION_MS, () => tellPerson(app, user.id, OUTCOME))
     return { duplicate: known !== undefined }
   })
 }

@@ -1,1 +1,5 @@
+export { gifts } from "./gifts.ts"
+export { giveaways } from "./giveaways.ts"
+export { payouts } from "./payouts.ts"
+export { transfers } from "./transfers.ts"
 export { wallet } from "./wallet.ts"
