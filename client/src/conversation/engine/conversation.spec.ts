@@ -231,6 +231,71 @@ test("two tabs that send what waits at the same moment send it once, oldest firs
   await agree(other, boris)
 })
 
+test("files that another tab is sending aren't overtaken", async ({ withoutService, pair }) => {
+  const { anna, boris, chatId } = await pair()
+  const other = await openTab(anna)
+  await connected(other)
+  await openChat(other, chatId)
+  const names = ["1.zip", "2.zip", "3.zip"]
+  const send = (page: Page, name: string) =>
+    page.evaluate((name) => window.talk.chat.sendFile(window.talk.makeFile(name, 1)).catch(() => {}), name)
+  await withoutService(async () => {
+    for (const name of names) await send(anna, name)
+  })
+  let letGo = () => {}
+  const held = new Promise<void>((resolve) => {
+    letGo = resolve
+  })
+  let posts = 0
+  await anna.route("**/messages", async (route) => {
+    if (route.request().method() === "POST" && ++posts === 1) await held
+    await route.continue()
+  })
+  const flush = (page: Page) => page.evaluate(() => window.talk.flushOutbox())
+  const first = flush(anna)
+  await expect.poll(() => posts).toBe(1)
+  await flush(other)
+  const last = send(other, "4.zip")
+  letGo()
+  await Promise.all([first, last])
+  await shows(boris, ["начали", ...[...names, "4.zip"].map((name) => `📎 ${name}`)])
+})
+
+test("words keep their order when the clock is set back and the page restarts between them", async ({
+  withoutService,
+  pair,
+}) => {
+  const { anna, boris, chatId } = await pair()
+  // The chat list is kept a moment after it changed.
+  await anna.waitForTimeout(2500)
+  await withoutService(async () => {
+    await anna.evaluate(() => {
+      const now = Date.now
+      Date.now = () => now() + 3_600_000
+    })
+    await say(anna, "раз")
+    await anna.reload()
+    await openChat(anna, chatId)
+    await say(anna, "два")
+  })
+  await shows(boris, ["начали", "раз", "два"], 60_000)
+})
+
+test("what another page than the service's answers takes nothing out of the outbox", async ({ pair }) => {
+  const { anna, boris } = await pair()
+  const answers = [{ body: "<html>Ведутся работы</html>", contentType: "text/html" }, { json: { status: "soon" } }]
+  for (const answer of answers) {
+    await anna.route("**/messages", (route) => route.fulfill({ status: 200, ...answer }))
+    await say(anna, "слово")
+    await anna.evaluate(() => window.talk.chat.sendFile(window.talk.makeFile("смета.zip", 1)).catch(() => {}))
+    await allRoutesEnd(anna)
+  }
+  await anna.evaluate(() => window.talk.flushOutbox())
+  await expect
+    .poll(async () => (await lines(boris)).sort())
+    .toEqual(["слово", "слово", "начали", "📎 смета.zip", "📎 смета.zip"].sort())
+})
+
 test("a page of messages that comes while the history loads is all there, in order", async ({ pair }) => {
   const { anna, boris, chatId } = await pair()
   let answerNow = () => {}

@@ -7,6 +7,7 @@ import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
 import { changeMessage, replaceMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
+import { messageOf } from "./wire-fields.ts"
 
 /** By message. Side by side, the older of two quick edits could arrive last and stay. */
 const editLines = new Map<number | string, ReturnType<typeof runSerial>>()
@@ -48,7 +49,7 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
           body = { content: encryptPayload(key, { ...payload, text }), key_version: Math.max(key.version, 1) }
         }
         chat.checkAccount()
-        const { message } = await api<MessageReply>(`/api/messages/${id}`, { method: "PATCH", body })
+        const message = messageOf(await api<MessageReply>(`/api/messages/${id}`, { method: "PATCH", body }))
         const edited = mapMessage(message, chat.store.getState().chatKey) as ServerChatMessage
         chat.change((list) => replaceMessage(list, edited))
       })

@@ -37,7 +37,9 @@ export function mapRows(rows: Message[], loaded: ChatMessage[], key: ChatKey | n
   const known = new Map<unknown, ChatMessage>()
   for (const message of loaded) known.set(hasServerId(message) ? message.id : messageKey(message), message)
   return rows.map((row) => {
-    const old = known.get(row.id)
+    const held = known.get(row.id)
+    // A service that was restored from an older copy gives out ids again.
+    const old = held?.created_at === row.created_at ? held : undefined
     if (old && !isClosed(old) && isCopyOf(old, row)) return old as ServerChatMessage
     const message = mapMessage(row, key) as ServerChatMessage
     return inherit(message, old ?? known.get(messageKey(message)))

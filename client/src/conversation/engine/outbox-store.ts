@@ -44,6 +44,8 @@ const memory = new Map<string, OutboxItem>()
 onAccountWipe(() => memory.clear())
 // Another account may have signed in in another tab: then this one has to start anew by itself.
 askBeforeLoss(() => getCachedUser()?.id === getAccountId() && [...memory.values()].some(isMine))
+/** What is being written at this moment, by send id. */
+const puts = new Map<string, Promise<void>>()
 /** Done with, but a full disk couldn't delete them: they would go out again and again. */
 const done = new Set<string>()
 
@@ -92,7 +94,7 @@ const storedChats = async () =>
 async function takePressed(): Promise<void> {
   for (const key of findKeys(/^vm_draft_sent_/)) {
     const item = readJson<OutboxItem>(key)
-    if (!item || !isMine(item)) continue
+    if (!item || !isMine(item) || puts.has(item.client_id)) continue
     if (noTrace()) memory.set(item.client_id, item)
     if (noTrace() || (await write(item))) writeKey(key, null)
   }
@@ -127,13 +129,46 @@ function inPlace(): Promise<void> {
   return moved
 }
 
+/** Texts that this page has written and the service hasn't taken yet: their chats, by send id. */
+const texts = new Map<string, number>()
+/** Chats in which no other text waits. */
+const quiet = new Set<number>()
+onAccountWipe(() => {
+  texts.clear()
+  quiet.clear()
+})
+globalThis.addEventListener?.("storage", ({ key, newValue }) => {
+  // Written in another tab.
+  if (newValue && key?.startsWith(pressKey(""))) quiet.delete((JSON.parse(newValue) as OutboxItem).chat_id)
+})
+
+/** No other text of its chat waits, as far as this page knows: it can go out without a look at the list. */
+export function isOnlyText({ kind, chat_id, client_id }: OutboxItem): boolean {
+  const isOther = ([id, chatId]: [string, number]) => chatId === chat_id && id !== client_id
+  return kind === "json" && quiet.has(chat_id) && ![...texts].some(isOther)
+}
+
+function noteTexts(chatId: number, list: OutboxItem[]): void {
+  const waiting = new Set(
+    list.filter(({ kind, refused }) => kind === "json" && !refused).map(({ client_id }) => client_id),
+  )
+  // Another tab may have sent them.
+  for (const [id, chat] of texts) if (chat === chatId && !waiting.has(id) && !puts.has(id)) texts.delete(id)
+  if ([...waiting].every((id) => texts.has(id))) quiet.add(chatId)
+  else quiet.delete(chatId)
+}
+
 /** Oldest first, without their files. */
 export async function outboxList(chatId: number): Promise<OutboxItem[]> {
   await inPlace()
+  await takePressed()
+  await Promise.all(puts.values())
   const stored = (await idb.get<OutboxItem[]>("kv", listKey(chatId)).catch(() => null)) ?? []
   const waiting = stored.filter(({ client_id }) => !done.has(client_id) && !memory.has(client_id))
   const held = [...memory.values()].filter((item) => item.chat_id === chatId)
-  return [...waiting, ...held].sort((a, b) => a.at - b.at)
+  const list = [...waiting, ...held].sort((a, b) => a.at - b.at)
+  noteTexts(chatId, list)
+  return list
 }
 
 export async function outboxChats(): Promise<number[]> {
@@ -169,13 +204,21 @@ export const outboxFile = async ({ client_id, file }: OutboxItem): Promise<Blob 
  * Takes the place of the item with the same send id. A text can't be lost from the call on, a file once it is stored.
  * Never fails: what the disk doesn't take, memory holds.
  */
-export async function outboxPut({ plain, ...item }: OutboxItem): Promise<void> {
-  const { client_id, kind } = item
+export function outboxPut({ plain, ...item }: OutboxItem): Promise<void> {
+  const { client_id, chat_id, kind } = item
+  if (kind === "json") texts.set(client_id, chat_id)
   if (kind === "json" && !noTrace()) writeKey(pressKey(client_id), JSON.stringify(item))
-  await inPlace()
-  const isStored = !noTrace() && (await write(item))
-  if (!isStored && isMine(item)) memory.set(client_id, item)
-  if (isStored || noTrace() || !isMine(item)) writeKey(pressKey(client_id), null)
+  const store = async () => {
+    await inPlace()
+    const isStored = !noTrace() && (await write(item))
+    if (!isStored && isMine(item)) memory.set(client_id, item)
+    if (isStored || noTrace() || !isMine(item)) writeKey(pressKey(client_id), null)
+  }
+  const put = store().finally(() => {
+    if (puts.get(client_id) === put) puts.delete(client_id)
+  })
+  puts.set(client_id, put)
+  return put
 }
 
 /** Does nothing when the item is gone. */
@@ -184,6 +227,7 @@ export async function outboxPatch(
   patch: Pick<OutboxItem, "upload_id"> | Pick<OutboxItem, "refused">,
 ): Promise<void> {
   await inPlace()
+  await puts.get(client_id)
   const held = memory.get(client_id)
   if (held) memory.set(client_id, { ...held, ...patch })
   else {
@@ -195,6 +239,9 @@ export async function outboxPatch(
 
 export async function outboxRemove(item: Pick<OutboxItem, "chat_id" | "client_id">): Promise<void> {
   await inPlace()
+  // What is still being written would stay.
+  await puts.get(item.client_id)
+  texts.delete(item.client_id)
   memory.delete(item.client_id)
   writeKey(pressKey(item.client_id), null)
   await erase(item)

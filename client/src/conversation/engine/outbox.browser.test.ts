@@ -65,6 +65,13 @@ test("what waits survives beside each other, and its file lies apart from the li
   expect(await hasUnsent()).toBe(false)
 })
 
+test("what a page left that went with the press stands before what is written next", async () => {
+  await outboxPut(text("b", 2))
+  localStorage.setItem("vm_draft_sent_a", JSON.stringify(text("a", 1)))
+  expect((await outboxList(5)).map(({ client_id }) => client_id)).toEqual(["a", "b"])
+  expect(localStorage.getItem("vm_draft_sent_a")).toBeNull()
+})
+
 test("a tab that alone holds an unsent message asks before it closes", async () => {
   await outboxPut(text("a"))
   expect(asks()).toBe(false)

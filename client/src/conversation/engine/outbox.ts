@@ -1,5 +1,5 @@
 import type { Message, MessageReply } from "@contract/message.ts"
-import { runSerial } from "@/core/base/async.ts"
+import { runSerial, withLock } from "@/core/base/async.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
@@ -13,6 +13,7 @@ import { forgetExpiredEdits } from "../shared/drafts.ts"
 import { makeReady } from "./make-ready.ts"
 import {
   isMine,
+  isOnlyText,
   type OutboxItem,
   outboxChats,
   outboxFile,
@@ -23,6 +24,7 @@ import {
   outboxRemove,
 } from "./outbox-store.ts"
 import { RESUMABLE_UPLOAD_MIN, resumableUpload } from "./resumable-upload.ts"
+import { messageOf } from "./wire-fields.ts"
 
 // Everything sealed goes out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't
 // wait for files, which have a line of their own.
@@ -81,7 +83,7 @@ async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl[
         onProgress(done)
       }
       const form = "formData" in options && { onUpload }
-      return (await api<MessageReply>(path, { method: "POST", ...options, ...form, signal: limit })).message
+      return messageOf(await api<MessageReply>(path, { method: "POST", ...options, ...form, signal: limit }))
     })
   if (item.kind === "json") return send({ body: { ...item.body, retry: true } })
   const file = await outboxFile(item)
@@ -123,10 +125,10 @@ const unkept = new Set<number>()
 askBeforeLoss(() => [...unkept].some(isUnwritten))
 
 /** The server has the message. The sender keeps the file: the server may hold it for the others only. */
-export async function closeItem(item: OutboxItem, sent: Pick<Message, "id" | "expires_at">): Promise<void> {
+export async function closeItem(item: OutboxItem, sent: Pick<Message, "id"> & Partial<Message>): Promise<void> {
   try {
     const file = item.fields?.once ? undefined : await openItem(item)
-    if (file) await storeMedia(sent.id, file, file.type, item.chat_id, undefined, sent.expires_at)
+    if (file) await storeMedia(sent.id, file, file.type, item.chat_id, undefined, sent)
   } catch (error) {
     console.warn("[outbox]", error)
   }
@@ -190,14 +192,19 @@ async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Mes
 
 const claimed = new Set<string>()
 
+/** Does nothing while another tab is at it. */
+async function ifFree<T>(name: string, job: () => Promise<T>): Promise<T | undefined> {
+  if (!navigator.locks) return job()
+  const begin = (lock: Lock | null) => (lock ? job() : undefined)
+  return navigator.locks.request(name, { ifAvailable: true }, begin) as Promise<T | undefined>
+}
+
 /** One try of a file at a time, across all tabs. Does nothing while another one runs. */
 export async function withClaim<T>(clientId: string, job: () => Promise<T>): Promise<T | undefined> {
   if (claimed.has(clientId)) return undefined
   claimed.add(clientId)
   try {
-    if (!navigator.locks) return await job()
-    const begin = (lock: Lock | null) => (lock ? job() : undefined)
-    return (await navigator.locks.request(`vm-send:${clientId}`, { ifAvailable: true }, begin)) as T | undefined
+    return await ifFree(`vm-send:${clientId}`, job)
   } finally {
     claimed.delete(clientId)
   }
@@ -218,24 +225,27 @@ async function afterOtherTabs<T>(name: string, job: () => Promise<T>): Promise<T
 
 const lines = new Map<string, ReturnType<typeof runSerial>>()
 
-function inLine<T>(chatId: number, kind: OutboxItem["kind"], job: () => Promise<T>): Promise<T> {
+/** Jobs of one line run one after another in this tab. `job` gets the line's name, for the other tabs. */
+function inLine<T>(chatId: number, kind: OutboxItem["kind"], job: (name: string) => Promise<T>): Promise<T> {
   const name = `vm-line:${chatId}:${kind}`
   const line = lines.get(name) ?? runSerial()
   lines.set(name, line)
-  // Of a file nobody can tell how long it takes: its claim keeps other tabs away.
-  return line(() => (kind === "json" ? afterOtherTabs(name, job) : job()))
+  return line(() => job(name))
 }
 
 /** Sends what waits in a line, up to that time. Fails when nothing that was written later may go out now. */
-async function sendWaiting(chatId: number, kind: OutboxItem["kind"], before = Number.POSITIVE_INFINITY) {
+async function sendWaiting(chatId: number, kind: OutboxItem["kind"], before?: number) {
   for (const item of await outboxList(chatId)) {
-    if (item.kind !== kind || item.at >= before || item.refused || !isMine(item)) continue
+    if (item.kind !== kind || (before && item.at >= before) || item.refused || !isMine(item)) continue
     const send = async () => {
       // Another tab may have sent it since the list was read.
       if (await outboxItem(chatId, item.client_id)) await deliver(item)
+      return true
     }
     try {
-      await (kind === "form" ? withClaim(item.client_id, send) : send())
+      const isDone = await (kind === "form" ? withClaim(item.client_id, send) : send())
+      // Somebody has just pressed for this one: what was written after it must not be faster.
+      if (!isDone && !before) return
     } catch (error) {
       if (holdsLine(error)) throw error
     }
@@ -247,11 +257,16 @@ export async function sendItem(item: OutboxItem, control: SendControl = {}): Pro
   const { stop = new AbortController() } = control
   // Taken back while it is in line, it doesn't go out either.
   const end = canBeStopped(item.client_id, stop)
-  const send = async () => {
+  const sendThis = () => deliver(item, { ...control, stop })
+  const sendAll = async () => {
     await sendWaiting(item.chat_id, item.kind, item.at)
-    return deliver(item, { ...control, stop })
+    return sendThis()
   }
-  return inLine(item.chat_id, item.kind, send).finally(end)
+  return inLine(item.chat_id, item.kind, (name) => {
+    if (isOnlyText(item)) return sendThis()
+    // Of a file nobody can tell how long it takes.
+    return item.kind === "json" ? afterOtherTabs(name, sendAll) : withLock(name, sendAll)
+  }).finally(end)
 }
 
 const running = new Set<OutboxItem["kind"]>()
@@ -261,7 +276,10 @@ async function flush(kind: OutboxItem["kind"]): Promise<void> {
   running.add(kind)
   try {
     for (const chatId of await outboxChats()) {
-      const error = await inLine(chatId, kind, () => sendWaiting(chatId, kind)).catch((error: ApiError) => error)
+      const send = () => sendWaiting(chatId, kind)
+      // Where another tab sends files, it goes on with the rest of them.
+      const job = (name: string) => (kind === "json" ? afterOtherTabs(name, send) : ifFree(name, send))
+      const error = await inLine(chatId, kind, job).catch((error: ApiError) => error)
       // Nobody was reached.
       if (error && !error.status) return
     }

@@ -1,18 +1,17 @@
-import type { Message } from "@contract/message.ts"
+import type { MessageReply } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
 import { api } from "@/core/net/api.ts"
 import type { ConversationActions, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
 import { prepareMedia } from "./prepare-media.ts"
 import type { Uploads } from "./uploads.ts"
-import { formFields, paidPostFields, wireFields } from "./wire-fields.ts"
+import { formFields, messageOf, paidPostFields, wireFields } from "./wire-fields.ts"
 
 /** Sends of bot chats and channels, which carry plain messages. They show what the server has taken, and nothing before. */
 export function createPlainSending(chat: OpenChat, { track }: Uploads) {
   const post = async (options: object) => {
     chat.checkAccount()
-    const reply = await api<{ message: Message }>(`/api/chats/${chat.id}/messages`, { method: "POST", ...options })
-    chat.add(reply.message)
+    chat.add(messageOf(await api<MessageReply>(`/api/chats/${chat.id}/messages`, { method: "POST", ...options })))
   }
 
   // Side by side, two quick ones could change places.

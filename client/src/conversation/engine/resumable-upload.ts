@@ -21,6 +21,11 @@ interface UploadOptions {
   onId?: (id: string) => Promise<void>
 }
 
+function receivedOf({ received }: Partial<UploadStateReply>): number {
+  if (typeof received !== "number") throw new ApiError(NO_ANSWER)
+  return received
+}
+
 /** Hands a sealed file over slice by slice, going on where the server stopped. Returns the upload's id. */
 export async function resumableUpload(
   blob: Blob,
@@ -29,7 +34,7 @@ export async function resumableUpload(
   const { size } = blob
   const call = <T>(path: string, options: ApiOptions = {}, ms = ASK_TIMEOUT_MS) =>
     withLimit(ms, signal, (limit) => api<T>(`/api/uploads${path}`, { ...options, signal: limit }))
-  const ask = async (id: string) => (await call<UploadStateReply>(`/${id}`)).received
+  const ask = async (id: string) => receivedOf(await call<UploadStateReply>(`/${id}`))
 
   let id = uploadId
   let received = 0
@@ -54,7 +59,7 @@ export async function resumableUpload(
     try {
       const raw = blob.slice(before, before + chunk)
       const put = call<UploadStateReply>(`/${id}?offset=${before}`, { method: "PUT", raw }, SLICE_TIMEOUT_MS)
-      received = (await put).received
+      received = receivedOf(await put)
     } catch (error) {
       const { status = 0, message } = error as ApiError
       // Of a slice that is cut off nothing stays: a slow line gets as much as it can carry in that time.

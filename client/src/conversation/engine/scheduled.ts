@@ -1,6 +1,7 @@
 import type { MessageReply } from "@contract/message.ts"
 import type { ScheduledListReply, ScheduledMessage, ScheduledReply } from "@contract/scheduled.ts"
 import { ApiError, api, newSendId } from "@/core/net/api.ts"
+import { NO_ANSWER } from "@/core/net/transport.ts"
 import { decryptPayload, encryptPayload } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import type { MessagePayload } from "../shared/message.ts"
@@ -12,7 +13,7 @@ import type { OpenChat } from "./open-chat.ts"
 import { rerun } from "./rerun.ts"
 import type { SealedSend } from "./sealed-send.ts"
 import type { Uploads } from "./uploads.ts"
-import { formFields, wireFields } from "./wire-fields.ts"
+import { formFields, messageOf, wireFields } from "./wire-fields.ts"
 
 const byTime = (a: ScheduledMessage, b: ScheduledMessage) =>
   a.send_at === b.send_at ? a.id - b.id : a.send_at < b.send_at ? -1 : 1
@@ -28,7 +29,8 @@ export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { getTopic 
   const change = (edit: (list: ScheduledMessage[]) => ScheduledMessage[]) =>
     chat.store.setState(({ scheduled }) => ({ scheduled: edit(scheduled).sort(byTime) }))
   const without = (id: number) => (list: ScheduledMessage[]) => list.filter((one) => one.id !== id)
-  const take = ({ scheduled }: ScheduledReply) => {
+  const take = ({ scheduled }: Partial<ScheduledReply>) => {
+    if (typeof scheduled?.id !== "number") throw new ApiError(NO_ANSWER)
     change((list) => [...without(scheduled.id)(list), scheduled])
     return scheduled
   }
@@ -80,7 +82,7 @@ export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { getTopic 
     },
 
     async sendScheduledNow(id) {
-      const { message } = await api<MessageReply>(`/api/scheduled/${id}/send`, { method: "POST" })
+      const message = messageOf(await api<MessageReply>(`/api/scheduled/${id}/send`, { method: "POST" }))
       change(without(id))
       chat.add(message)
     },

@@ -162,10 +162,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       ? { ...head, kind: "form", fields: formFields(body), file, mime: blob.type, plain: blob, raw }
       : { ...head, kind: "json", body }
     const stored = outboxPut(item)
-    // A text is safe already.
-    if (!file) dropUnsent(chat.id, clientId)
-    await stored
-    // Taken back while it was being written.
+    // A text is safe already, and doesn't wait for the database.
+    await (file && stored)
+    // Taken back meanwhile.
     if (!letters.delete(clientId)) {
       await callOff(item)
       throw uploadCancelled()
@@ -259,6 +258,8 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       for (const item of await outboxList(chat.id)) {
         const { client_id: clientId, at, fields, body, refused } = item
         if (!isMine(item)) continue
+        // The clock may have been set back since: what is written now comes after it all the same.
+        lastMoment = Math.max(lastMoment, at)
         const known = findSent(clientId)
         if (known) {
           if (!known.localBlob) void showFile(item)

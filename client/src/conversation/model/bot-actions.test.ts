@@ -1,7 +1,8 @@
 import type { MessageMeta } from "@contract/message.ts"
 import { expect, test } from "vitest"
 import type { ChatMessage } from "../shared/message.ts"
-import { invoiceText, replyKeyboardOf } from "./bot-actions.ts"
+import { invoiceText, replyKeyboardOf, tellBot } from "./bot-actions.ts"
+import type { OpenScreen } from "./open-screen.ts"
 
 const [me, bot] = [1, 2]
 const said = (sender_id: number, meta: MessageMeta = {}) => ({ sender_id, meta }) as ChatMessage
@@ -23,4 +24,27 @@ test("an invoice tells what goes where", () => {
   expect(invoiceText(invoice, "Кофейня")).toBe(
     "«Кофе». К оплате 9,9 RUB — с баланса спишется 17,5 USDT VLM. Получатель — владелец бота «Кофейня». Деньги уйдут сразу, вернуть их может только получатель.",
   )
+})
+
+test("a key whose answer was lost says nothing twice, and speaks again once its word is in the list", async () => {
+  const messages: ChatMessage[] = []
+  const used: string[] = []
+  const screen = {
+    chatId: 5,
+    app: { getState: () => ({ user: { id: me } }) },
+    list: { followBottom() {} },
+    toast() {},
+    conversation: {
+      getState: () => ({ messages }),
+      async sendText(_: string, { sendId }: { sendId: string }) {
+        used.push(sendId)
+        throw new Error("Нет соединения с сервером")
+      },
+    },
+  } as unknown as OpenScreen
+  await tellBot(screen, "Ещё")
+  await tellBot(screen, "Ещё")
+  messages.push({ ...said(me), id: 7, payload: { t: "text", text: "Ещё" } })
+  await tellBot(screen, "Ещё")
+  expect([used[1] === used[0], used[2] === used[0]]).toEqual([true, false])
 })

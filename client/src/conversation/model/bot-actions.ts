@@ -37,11 +37,14 @@ export function openWebApp({ tools, toast }: OpenScreen, link: string, title?: s
 /** Of each chat, until the page goes: after a lost answer nothing is said or paid twice. */
 const effects = chatMemory(() => oneEffect())
 
-export async function tellBot({ chatId, list, conversation, toast }: OpenScreen, text: string) {
+export async function tellBot({ chatId, list, conversation, app, toast }: OpenScreen, text: string) {
   list.followBottom()
-  await effects(chatId)(text, (sendId) => conversation.sendText(text, { sendId })).catch((error) =>
-    tellFailure(toast, error),
-  )
+  const me = app.getState().user.id
+  const isSame = (message: ChatMessage) => message.sender_id === me && message.payload.text === text
+  // Once the list shows it, the next press says it again, also when only its answer was lost.
+  const before = conversation.getState().messages.findLast(isSame)?.id
+  const say = (sendId: string) => conversation.sendText(text, { sendId })
+  await effects(chatId)([text, before], say).catch((error) => tellFailure(toast, error))
 }
 
 export function pressReplyKey(screen: OpenScreen, key: ReplyKeyboard["rows"][number][number]) {

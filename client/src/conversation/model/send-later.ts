@@ -1,11 +1,31 @@
 import type { ScheduledMessage } from "@contract/scheduled.ts"
-import { oneEffect } from "@/core/net/one-effect.ts"
+import { type ApiError, newSendId } from "@/core/net/api.ts"
+import { isAnswered, oneEffect } from "@/core/net/one-effect.ts"
+import { readDraft, writeDraft } from "../shared/drafts.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { OpenScreen } from "./open-screen.ts"
 import { sendTimeLabel } from "./send-time.ts"
 
-/** Of each chat, until the page goes: after a lost answer the same message is not scheduled twice. */
+/** Of each chat, until the page goes, as the files themselves: after a lost answer none is scheduled twice. */
 const effects = chatMemory(() => oneEffect())
+
+/** The same for words. They come back after a reload, and so does the send id of their last try. */
+async function oneText<T>(chatId: number, words: unknown[], schedule: (sendId: string) => Promise<T>): Promise<T> {
+  const key = `vm_draft_later_${chatId}`
+  const start = `${JSON.stringify(words)} `
+  const kept = readDraft(key)
+  const sendId = kept?.startsWith(start) ? kept.slice(start.length) : newSendId()
+  writeDraft(key, start + sendId)
+  const forget = () => writeDraft(key, null)
+  try {
+    const result = await schedule(sendId)
+    forget()
+    return result
+  } catch (error) {
+    if (isAnswered(error as ApiError)) forget()
+    throw error
+  }
+}
 
 /** Hands what is written and chosen to the service, for that time. It stays in the message field until it is taken. */
 export async function sendLater(screen: OpenScreen, date: Date): Promise<void> {
@@ -24,7 +44,7 @@ export async function sendLater(screen: OpenScreen, date: Date): Promise<void> {
   let scheduled: ScheduledMessage | undefined
   if (items.length === 0) {
     const preview = composer.link.cardFor(caption)
-    scheduled = await effect([caption, reply.replyToId], (sendId) =>
+    scheduled = await oneText(chatId, [caption, reply.replyToId], (sendId) =>
       conversation.scheduleText(caption, date, { ...reply, mentions, mentionAll, preview, sendId }),
     )
     clearField()

@@ -2,8 +2,20 @@ import type { SaltReply } from "@contract/auth.ts"
 import type { ApiErrorBody } from "@contract/common.ts"
 import { bytesToHex, randomBytes } from "@noble/hashes/utils.js"
 import { derivePasswordKeys } from "../base/crypto.ts"
+import { reprobeBases } from "./mirrors.ts"
 import { endSession, getAccessToken, getAccountId, isSignedIn } from "./session.ts"
-import { ApiError, apiFetch, bearer, readBody, refreshSession, refusal, requestToken, tokenAfter } from "./transport.ts"
+import {
+  ApiError,
+  apiFetch,
+  bearer,
+  FOREIGN_PAGE,
+  NO_ANSWER,
+  readBody,
+  refreshSession,
+  refusal,
+  requestToken,
+  tokenAfter,
+} from "./transport.ts"
 import { checkFileSize, xhrUpload } from "./uploads.ts"
 
 export { ApiError, apiFetch, refreshSession }
@@ -110,6 +122,11 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
     ...(type && { "Content-Type": type }),
   }
   const { status, ok, reply } = await send(path, headers, content, options)
+  if (ok && reply === FOREIGN_PAGE) {
+    // Taken for success, it would cost what the person has just made.
+    void reprobeBases()
+    throw new ApiError(NO_ANSWER)
+  }
   if (ok) return reply as T
 
   // Whoever has signed in since must not say again what the person before wanted to say.

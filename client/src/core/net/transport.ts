@@ -145,12 +145,15 @@ export async function readParts(...answer: Parameters<typeof partsOf>): Promise<
 
 const LONG_TEXT = 1_000_000
 
+/** A page in place of the service's answer: something between here and there answers for it, whatever its status. */
+export const FOREIGN_PAGE: Record<string, unknown> = {}
+
 /** An empty or unreadable text counts as an empty object. */
 export function parseBody(text: string): Record<string, unknown> {
   try {
     return (JSON.parse(text) as Record<string, unknown> | null) ?? {}
   } catch {
-    return {}
+    return /^\s*</.test(text) ? FOREIGN_PAGE : {}
   }
 }
 
@@ -212,7 +215,7 @@ async function refresh(): Promise<string | null> {
       atOnce = true
       continue
     }
-    if (status === 401) {
+    if (status === 401 && reply !== FOREIGN_PAGE) {
       clearSession()
       return null
     }

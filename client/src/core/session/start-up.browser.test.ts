@@ -19,7 +19,7 @@ test("old media go at the start, but never by a clock that runs ahead", async ()
   for (const [id, age] of [31, 1].entries())
     await tab.storeMedia(id, new Blob(["x"]), "image/png", null, Date.now() - age * day)
   const tonight = new Date(Date.now() + day / 2).toISOString()
-  await tab.storeMedia(2, new Blob(["x"]), "image/png", null, Date.now(), tonight)
+  await tab.storeMedia(2, new Blob(["x"]), "image/png", null, Date.now(), { expires_at: tonight })
   const kept = async () => (await tab.listMedia()).map(({ id }) => id)
   const start = () =>
     new Promise((end) => {

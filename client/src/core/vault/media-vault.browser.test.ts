@@ -87,6 +87,13 @@ test("media are counted, cleared and pruned", async () => {
   expect([await tab.clearMedia(null), await ids()]).toEqual([1, [2]])
 })
 
+test("the file of an id that the service has given out again isn't shown for the new message", async () => {
+  const [old, now] = ["2026-01-01 10:00:00", "2026-02-01 10:00:00"].map((created_at) => ({ created_at, chat_id: 5 }))
+  await tab.storeMedia(1, file("старое"), "image/webp", 5, Date.now(), old)
+  const found = (message: object) => tab.getStoredMedia(1, message).then((blob) => blob?.text())
+  expect([await found(old!), await found(now!), await found({ chat_id: 6 })]).toEqual(["старое", undefined, undefined])
+})
+
 test("files go with their messages; a page that tells nothing of them costs none", async () => {
   const [before, now] = [Date.now() - 1000, Date.now()]
   for (const id of [1, 2, 3, 4]) await tab.storeMedia(id, file("фото"), "image/webp", id === 3 ? 6 : 5, before)
@@ -98,8 +105,8 @@ test("files go with their messages; a page that tells nothing of them costs none
   expect(await ids()).toEqual([1, 3, 4])
 
   const inTime = (ms: number) => new Date(now + ms).toISOString()
-  await tab.storeMedia(5, file("фото"), "image/webp", 5, before, inTime(-1))
-  await tab.storeMedia(6, file("фото"), "image/webp", 5, before, inTime(DAY))
+  await tab.storeMedia(5, file("фото"), "image/webp", 5, before, { expires_at: inTime(-1) })
+  await tab.storeMedia(6, file("фото"), "image/webp", 5, before, { expires_at: inTime(DAY) })
   expect([await tab.pruneMedia(), await ids()]).toEqual([0, [1, 3, 4, 6]])
   expect((await backup()).done.count).toBe(3)
 })

@@ -22,6 +22,8 @@ interface MediaInfo {
   at: number
   /** When its message deletes itself; milliseconds since 1970. */
   until?: number
+  /** When its message was sent; milliseconds since 1970. */
+  sent?: number
 }
 
 export interface MediaStats {
@@ -32,17 +34,15 @@ export interface MediaStats {
 }
 
 export type MediaMessage = Pick<Message, "id" | "file_url" | "expires_at"> & {
+  created_at?: Message["created_at"]
   chat_id?: number
   meta?: Message["meta"] | null
 }
 export type MediaPayload = { mime?: string; url?: string }
 
 /** A file as it comes and goes: unsealed. */
-interface MediaFile {
+interface MediaFile extends Omit<MediaInfo, "id" | "size"> {
   file: Blob
-  chat: number | null
-  at: number
-  until?: number
 }
 
 /**
@@ -58,6 +58,7 @@ interface MediaVaultEntry {
   at?: number
   chat?: number | null
   size?: number
+  sent?: number
 }
 
 interface Vault {
@@ -175,7 +176,7 @@ async function deleteBare(media: Store, id: number, mine: string | undefined): P
 async function seal(
   vault: Vault,
   id: number,
-  { file, chat, at, until }: MediaFile,
+  { file, chat, at, until, sent }: MediaFile,
   onlyOverBare = false,
 ): Promise<boolean> {
   const write = {}
@@ -183,12 +184,12 @@ async function seal(
   try {
     const iv = crypto.getRandomValues(new Uint8Array(12))
     const bytes = await sealForVault({ key: vault.key, iv }, file)
-    const entry = { owner: vault.id, iv, bytes, mime: file.type, at, chat, size: file.size }
+    const entry = { owner: vault.id, iv, bytes, mime: file.type, at, chat, size: file.size, sent }
     const stored = await transact(["media"], async (media) => {
       if (writes.get(id) !== write || noTrace()) return false
       if (onlyOverBare && !(await media.getKey(id))) return false
       await media.put(entry satisfies MediaVaultEntry, [vault.id, id])
-      await media.put({ id, chat, size: file.size, at, until } satisfies MediaInfo, infoKey(vault.id, id))
+      await media.put({ id, chat, size: file.size, at, until, sent } satisfies MediaInfo, infoKey(vault.id, id))
       await deleteBare(media, id, vault.id)
       return true
     })
@@ -239,10 +240,10 @@ export async function storeMedia(
   mime: string,
   chat: number | null = null,
   at = Date.now(),
-  expiresAt?: Message["expires_at"],
+  message: Partial<Pick<Message, "created_at" | "expires_at">> = {},
 ): Promise<boolean> {
-  const until = parseServerTime(expiresAt)?.getTime()
-  const item = { file: file.type === mime ? file : new Blob([file], { type: mime }), chat, at, until }
+  const [sent, until] = [message.created_at, message.expires_at].map((time) => parseServerTime(time)?.getTime())
+  const item = { file: file.type === mime ? file : new Blob([file], { type: mime }), chat, at, until, sent }
   try {
     const stored = await restoreMedia(id, item)
     if (stored && held.size) void writeHeld()
@@ -254,14 +255,22 @@ export async function storeMedia(
   }
 }
 
-export async function getStoredMedia(id: number): Promise<Blob | null> {
-  const inMemory = held.get(id)?.file
-  if (inMemory || noTrace()) return inMemory ?? null
+/** A service that was restored from an older copy gives out ids again, and the file of that id is another message's. */
+function belongsTo(message: Partial<MediaMessage>, { chat = null, sent }: Partial<MediaInfo>): boolean {
+  const time = parseServerTime(message.created_at)?.getTime()
+  return (!sent || !time || sent === time) && (chat === null || !message.chat_id || chat === message.chat_id)
+}
+
+/** `message`: whose file it has to be. */
+export async function getStoredMedia(id: number, message: Partial<MediaMessage> = {}): Promise<Blob | null> {
+  const inMemory = held.get(id)
+  if (inMemory && belongsTo(message, inMemory)) return inMemory.file
+  if (noTrace()) return null
   const vault = await openedVault()
   try {
     const own = vault ? await idb.get<MediaVaultEntry>("media", [vault.id, id]) : undefined
     const entry = own ?? (await idb.get<MediaVaultEntry>("media", id))
-    if (!entry || (entry.iv && entry.owner !== vault?.id)) return null
+    if (!entry || (entry.iv && entry.owner !== vault?.id) || !belongsTo(message, entry)) return null
     const { bytes, iv, mime } = entry
     const file =
       iv && vault ? await openFromVault({ key: vault.key, iv }, bytes, mime) : new Blob([bytes], { type: mime })
@@ -295,7 +304,7 @@ async function download(url: string): Promise<Blob> {
 
 async function load(message: MediaMessage, key: ChatKey | null, payload: MediaPayload): Promise<Blob> {
   const { id, file_url: path, meta, chat_id: chat = null } = message
-  const stored = await getStoredMedia(id)
+  const stored = await getStoredMedia(id, message)
   if (stored) return stored
   const type = payload.mime || "application/octet-stream"
   // These stay on the server, unsealed.
@@ -307,7 +316,7 @@ async function load(message: MediaMessage, key: ChatKey | null, payload: MediaPa
   if (!key) throw new Error("Ключ чата недоступен")
   const file = await openFile(key, await download(url), type)
   if (!loads.has(id)) return file
-  const isStored = await storeMedia(id, file, type, chat, undefined, message.expires_at)
+  const isStored = await storeMedia(id, file, type, chat, undefined, message)
   if (meta?.ephemeral && !noTrace()) {
     // The server may then delete its copy, so not before this device has one.
     const confirm = () => void api(`/api/messages/${id}/downloaded`, { method: "POST" }).catch(() => {})
@@ -335,8 +344,9 @@ export async function keepMedia(message: MediaMessage, key: ChatKey | null, payl
   const { id, meta } = message
   if ((meta?.external && payload.url) || held.has(id)) return
   const vault = noTrace() ? null : await openedVault()
-  const stored = vault && (await transact(["media"], (media) => media.getKey([vault.id, id]), "readonly"))
-  if (!stored) await loadMessageMedia(message, key, payload)
+  const stored: MediaInfo | null =
+    vault && (await transact(["media"], (media) => media.get(infoKey(vault.id, id)), "readonly"))
+  if (!stored || !belongsTo(message, stored)) await loadMessageMedia(message, key, payload)
 }
 
 /** Whoever asks gives it back with `releaseMediaUrl`: the file stays in memory until then. */
