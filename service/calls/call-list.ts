@@ -46,7 +46,7 @@ export function callList(app: Service) {
     const chat = store
       .membershipsOf(user.id)
       .map(({ chat_id }) => store.chats.get(chat_id)!)
-      .find((one) => one.type === "direct" && !one.saved && store.member(one.id, toId))
+      .find((chat) => chat.type === "direct" && !chat.saved && store.member(chat.id, toId))
     if (!chat) throw badInput("Сначала напишите этому человеку")
     const request: CallRequest = { id: state.nextId("call_requests"), type, status: "pending", at: clock.stamp() }
     const message = postMessage(app, chat, user.id, {

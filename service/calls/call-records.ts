@@ -30,8 +30,8 @@ export interface CallRecord {
   moved_to?: number
 }
 
-const isBetween = ({ caller_id, callee_id }: CallRecord, one: number, other: number) =>
-  (caller_id === one && callee_id === other) || (caller_id === other && callee_id === one)
+const isBetween = ({ caller_id, callee_id }: CallRecord, person: number, other: number) =>
+  (caller_id === person && callee_id === other) || (caller_id === other && callee_id === person)
 
 export const callStore = shared(({ state }) => {
   const table = state.table<CallRecord>("calls")
@@ -40,9 +40,9 @@ export const callStore = shared(({ state }) => {
     table,
     /** Ringing or running, the oldest first. */
     live: () => byLife(true),
-    movedBetween: (one: number, other: number) =>
-      table.filter((call) => call.moved_to !== undefined && isBetween(call, one, other)).at(-1)?.moved_to,
-    liveBetween: (one: number, other: number) => byLife(true).find((call) => isBetween(call, one, other)),
+    movedBetween: (person: number, other: number) =>
+      table.filter((call) => call.moved_to !== undefined && isBetween(call, person, other)).at(-1)?.moved_to,
+    liveBetween: (person: number, other: number) => byLife(true).find((call) => isBetween(call, person, other)),
   }
 })
 

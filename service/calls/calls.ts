@@ -87,7 +87,7 @@ export function calls(app: Service) {
     const open = sockets.socketsOf(userId).map(tabOf)
     const places = [
       ...store.live().map(({ tabs }) => tabs[userId]),
-      ...groups.all().map((one) => groups.seatOf(one, userId)),
+      ...groups.all().map((call) => groups.seatOf(call, userId)),
     ]
     return places.find((place) => place && open.includes(place.tab))
   }

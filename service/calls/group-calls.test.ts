@@ -20,7 +20,7 @@ type Tab = Awaited<ReturnType<Person["tab"]>>
 async function open(count: number) {
   const people: Person[] = []
   for (let i = 0; i < count; i++) people.push(await pages.person())
-  return { people, tabs: await Promise.all(people.map((one) => one.tab("1"))) }
+  return { people, tabs: await Promise.all(people.map((person) => person.tab("1"))) }
 }
 
 const keysFor = (people: Person[]) => people.map(({ id }) => ({ user_id: id, sealed_key: seal(), key_version: 1 }))
@@ -154,7 +154,7 @@ test("nobody is called who doesn't want to be, nor a ninth", async () => {
   await boris.call(`/api/users/${anna.id}/block`, {})
   expect(await invite(boris)).toMatchObject({ error: "Пользователь ограничил звонки от вас" })
   expect(await tabs[1]!.hears()).toEqual([])
-  for (const one of people.slice(2, 9)) expect(await invite(one)).toEqual({ ok: true })
+  for (const person of people.slice(2, 9)) expect(await invite(person)).toEqual({ ok: true })
   expect(await invite(people[9]!)).toMatchObject({ code: "CALL_FULL" })
   expect(await tabs[9]!.send("gcall:link", link)).toMatchObject({ error: "В звонке уже 8 человек" })
   await tabs[8]!.send("gcall:decline", { chat_id })

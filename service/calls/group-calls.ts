@@ -92,7 +92,7 @@ export const groupCallOps = shared((app) => {
   function stopRing(call: GroupCallRecord, userId: number, reason?: "busy" | "timeout" | "declined") {
     const known = call.ringing.find(({ user_id }) => user_id === userId)
     if (!known) return
-    call.ringing = call.ringing.filter((one) => one !== known)
+    call.ringing = call.ringing.filter((ring) => ring !== known)
     table.put(call)
     endPush(call, known, reason === "busy" || reason === "timeout")
     if (!reason) return
@@ -203,7 +203,7 @@ export function groupCalls(app: Service) {
     const wasInside = seat !== undefined && seat.kept_until === undefined
     if (wasInside && seat.tab === tab) return welcome()
     if (wasInside) line.send(user.id, seat.tab, "gcall:ended", { chat_id, moved: true })
-    call.seats = call.seats.filter((one) => one !== seat)
+    call.seats = call.seats.filter((taken) => taken !== seat)
     // One browser is in one call: it has one microphone.
     for (const other of all()) {
       const place = seatOf(other, user.id)
@@ -262,7 +262,7 @@ export function groupCalls(app: Service) {
     const call = callHere(event)
     if (!call?.voice) return
     const { id } = event.user
-    const others = call.hands.filter((one) => one !== id)
+    const others = call.hands.filter((hand) => hand !== id)
     const up = event.data.up === true
     if (up === call.hands.includes(id)) return
     call.hands = up ? [...others, id] : others

@@ -81,7 +81,7 @@ const calls = {
       ...rest,
       emit: (event, payload) => calls.lost.delete(event) || emit(event, payload),
     }
-    engine ??= createCallEngine({ ...store, getState: () => ({ ...app(), ...lossy }) })
+    engine ??= createCallEngine({ ...store, getState: () => ({ ...app(), ...lossy }) }, () => {})
     return engine
   },
   /** What the call screen would say. */

@@ -100,7 +100,8 @@ test("whoever answers over the lock can open the app and talk on", async ({ pers
   await page.keyboard.type("1234")
   await page.getByText("Борис").first().click()
   await expect(page.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
-  await button(page, "Вернуться к звонку").click()
+  // Its middle may lie below the microphone, which is a button of its own.
+  await button(page, "Вернуться к звонку").click({ position: { x: 20, y: 20 } })
   await expect(callOn(page).getByText(/^\d\d:\d\d$/)).toBeVisible()
 })
 

@@ -5,7 +5,7 @@ import type { GroupCallEvents, GroupRoom, RoomAnswer } from "@contract/group-cal
 import type { User } from "@contract/user.ts"
 import { createStore } from "zustand/vanilla"
 import { withTimeout } from "@/core/base/async.ts"
-import { listen, raise } from "@/core/base/window-events.ts"
+import { raise } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { stopRing } from "@/core/native/native.ts"
 import { endCallKit } from "@/core/notifications/callkit.ts"
@@ -17,6 +17,7 @@ import { prepareIosCallAudio } from "../media/ios-route.ts"
 import { createNativeActions } from "../media/native-actions.ts"
 import { createNativeAudio, hasNativeRoute } from "../media/native-audio.ts"
 import { isSameCall, ring } from "../media/ringing.ts"
+import { watchSurroundings } from "../media/surroundings.ts"
 import type { SystemCall } from "../one/call-state.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
 import { type GroupCallEngineView, type GroupCallState, type GroupPeer, nameOf } from "./group-state.ts"
@@ -62,16 +63,9 @@ interface Talk {
 export type GroupCallEngine = ReturnType<typeof createGroupEngine>
 
 /** Calls of groups, voice rooms, and calls of several people without a group. Lives as long as the session. */
-export function createGroupEngine(app: AppStore) {
+export function createGroupEngine(app: AppStore, notify: (text: string, kind?: "error") => void) {
   const { emit, request, on } = app.getState()
-  const store = createStore<GroupCallEngineView>(() => ({
-    call: null,
-    peers: {},
-    rooms: {},
-    localStream: null,
-    error: null,
-    notice: null,
-  }))
+  const store = createStore<GroupCallEngineView>(() => ({ call: null, peers: {}, rooms: {}, localStream: null }))
   const timers = createTimers()
   let talk: Talk | null = null
   let busyElsewhere = false
@@ -87,12 +81,10 @@ export function createGroupEngine(app: AppStore) {
   const isOn = (mine: Talk) => talk === mine
   const setRoom = (room: GroupRoom) => store.setState(({ rooms }) => ({ rooms: { ...rooms, [room.chat_id]: room } }))
   const chatOf = (id: number) => app.getState().chats.find((chat) => chat.id === id)
-  const tellError = (error: string) => store.setState({ error })
-  const notify = (notice: string) => store.setState({ notice })
 
   const memberOf = (chatId: number, id: number): User =>
-    view().rooms[chatId]?.participants.find((one) => one.id === id) ??
-    chatOf(chatId)?.members?.find((one) => one.id === id) ?? { id, username: "", display_name: `Участник ${id}` }
+    view().rooms[chatId]?.participants.find((user) => user.id === id) ??
+    chatOf(chatId)?.members?.find((user) => user.id === id) ?? { id, username: "", display_name: `Участник ${id}` }
 
   const showPeer = (chatId: number) => (id: number, patch: Partial<GroupPeer> | null) =>
     store.setState(({ peers }) => {
@@ -113,7 +105,7 @@ export function createGroupEngine(app: AppStore) {
     if (!call || !action) return
     actions.forget(call.chat_id)
     if (action === "decline") return decline()
-    start({ id: call.chat_id, name: null }, call.call_type).catch((error) => tellError((error as Error).message))
+    start({ id: call.chat_id, name: null }, call.call_type).catch(({ message }) => notify(message, "error"))
   }
 
   // Only somebody who is meant hears a ring: a group's call shows without a sound.
@@ -254,7 +246,7 @@ export function createGroupEngine(app: AppStore) {
   function giveUp(mine: Talk, error: string) {
     if (!isOn(mine)) return
     leave()
-    tellError(error)
+    notify(error, "error")
   }
 
   function decline(reason?: "busy") {
@@ -398,7 +390,7 @@ export function createGroupEngine(app: AppStore) {
       const isEntering = call?.status === "connecting" || talk?.isReturning
       if (!call || !isEntering || (chat_id !== undefined && chat_id !== call.chat_id)) return
       teardown()
-      tellError(error || "Не удалось войти в звонок")
+      notify(error || "Не удалось войти в звонок", "error")
     },
     "gcall:joined"(room) {
       const here = current(room.chat_id)
@@ -509,35 +501,30 @@ export function createGroupEngine(app: AppStore) {
       const mesh = view().call?.status === "active" ? talk?.mesh : null
       for (const id of mesh?.ids() ?? []) void mesh?.restartLink(id)
     })
-  const onPageHide = ({ persisted }: PageTransitionEvent) => void (!persisted && talk && leave())
-  window.addEventListener("online", restartLinks)
-  window.addEventListener("pagehide", onPageHide)
-  const stops = [
-    ...events.stops,
-    stopKeys,
-    stopRooms,
-    listen("vm:net-changed", ({ type }) => void (type !== "none" && restartLinks())),
-    listen("vm:socket-connect", () => {
+  const stopWatch = watchSurroundings({
+    onNetwork: (news) => void (news !== "perhaps" && restartLinks()),
+    onSocket() {
       const { call } = view()
       if (talk && call?.status === "active") emit("gcall:rejoin", { chat_id: call.chat_id })
       else if (talk?.request) emit("gcall:start", talk.request)
       // A call may have ended while nobody heard of it: entering that one would ring everybody.
       askForRooms()
-    }),
-    listen("vm:callkit-hangup", (chatId) => {
+    },
+    onPageGone: () => void (talk && leave()),
+    onSystemHangup(chatId) {
       const { call } = view()
-      if (call && [call.chat_id, systemCall?.chat_id].some((id) => String(id) === String(chatId))) leave()
-    }),
-    listen("vm:call-end-push", (ended, event) => {
+      if (call && [call.chat_id, systemCall?.chat_id].some((id) => String(id) === chatId)) leave()
+    },
+    onRingEnded(told) {
       const { call } = view()
-      if (!call?.adhoc || call.status !== "ringing-in") return
-      if (isSameCall(call, ended)) store.setState({ call: null })
-      else event.preventDefault()
-    }),
-    listen("vm:session-over", () => stop()),
-    audio.stop,
-    actions.stop,
-  ]
+      if (!call?.adhoc || call.status !== "ringing-in") return true
+      if (!isSameCall(call, told)) return false
+      store.setState({ call: null })
+      return true
+    },
+    onSessionOver: () => stop(),
+  })
+  const stops = [...events.stops, stopWatch, stopKeys, stopRooms, audio.stop, actions.stop]
   askForRooms()
   actions.readStored()
 
@@ -545,8 +532,6 @@ export function createGroupEngine(app: AppStore) {
     if (talk) leave()
     store.setState({ call: null, rooms: {} })
     for (const end of stops.splice(0)) end()
-    window.removeEventListener("online", restartLinks)
-    window.removeEventListener("pagehide", onPageHide)
     timers.clearAll()
   }
 
@@ -594,8 +579,6 @@ export function createGroupEngine(app: AppStore) {
     setBlur: async (on: boolean) => talk?.capture?.setBlur(on),
     setVoiceMask: (kind: MaskKind | null) => chooseVoiceMask(talk, kind, update),
     toggleSpeaker: audio.toggleSpeaker,
-    clearError: () => store.setState({ error: null }),
-    clearNotice: () => store.setState({ notice: null }),
     take: events.take,
     stop,
   })

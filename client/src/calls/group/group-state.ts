@@ -43,9 +43,6 @@ export interface GroupCallEngineView {
   peers: Record<number, GroupPeer>
   rooms: Record<number, GroupRoom | undefined>
   localStream: MediaStream | null
-  /** A failure to be told, and an event. */
-  error: string | null
-  notice: string | null
 }
 
 export const nameOf = (user: User | undefined, nobody = "…") => user?.display_name || nobody

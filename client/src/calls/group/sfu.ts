@@ -73,8 +73,8 @@ export async function joinSfu(options: JoinOptions) {
   const update = (participant: RemoteParticipant, gone?: TrackPublication) => {
     const id = idOf(participant)
     if (!id || signal.aborted) return
-    const publications = [...participant.trackPublications.values()].filter((one) => one !== gone && one.track)
-    const seen = (source: string) => publications.find((one) => one.source === source && !one.isMuted)
+    const publications = [...participant.trackPublications.values()].filter((known) => known !== gone && known.track)
+    const seen = (source: string) => publications.find((known) => known.source === source && !known.isMuted)
     const screen = seen(Track.Source.ScreenShare)
     const picture = (screen ?? seen(Track.Source.Camera))?.track
     const tracks = publications

@@ -103,7 +103,7 @@ export function callStatsLine(report: RTCStatsReport, before: Sample, seconds: n
     const { id } = stat
     const now = { bytes: num(stat, stat.type === "outbound-rtp" ? "bytesSent" : "bytesReceived") }
     const [lost, got] = [num(stat, "packetsLost"), num(stat, "packetsReceived")]
-    const codec = stats.find((one) => one.id === stat.codecId)?.mimeType
+    const codec = stats.find(({ id }) => id === stat.codecId)?.mimeType
     const was = before.get(id)
     const [lostBefore, gotBefore] = [before.get(`${id}:l`), before.get(`${id}:g`)]
     next.set(id, now.bytes).set(`${id}:l`, lost).set(`${id}:g`, got)
@@ -222,9 +222,10 @@ export const senderOf = (pc: RTCPeerConnection | null, kind: "audio" | "video"):
   pc?.getSenders().find(({ track }) => track?.kind === kind) ?? null
 
 export function videoTransceiver(pc: RTCPeerConnection | null): RTCRtpTransceiver | null {
-  const isVideo = (one: RTCRtpTransceiver) => {
-    if (one.currentDirection === "stopped" || one.direction === "stopped") return false
-    return (kindOf(one) ?? (/video/i.test(one.mid ?? "") ? "video" : "")) === "video"
+  const isVideo = (transceiver: RTCRtpTransceiver) => {
+    const { currentDirection, direction, mid } = transceiver
+    if (currentDirection === "stopped" || direction === "stopped") return false
+    return (kindOf(transceiver) ?? (/video/i.test(mid ?? "") ? "video" : "")) === "video"
   }
   return pc?.getTransceivers().find(isVideo) ?? null
 }

@@ -47,10 +47,10 @@ function classifyIosOutputs(list: Output[]): IosOutputs {
   const others = list.filter(({ label }) => !HEADSET.test(label))
   const named = (name: string | undefined) => (name ? list.find(({ label }) => label === name) : undefined)
   const receiver = named(names.receiver) ?? others.find(({ label }) => RECEIVER.test(label))
-  let speaker = named(names.speaker) ?? others.find((one) => one !== receiver && SPEAKER.test(one.label))
+  let speaker = named(names.speaker) ?? others.find((output) => output !== receiver && SPEAKER.test(output.label))
   if (speaker === receiver) speaker = undefined
   const beside = (known: Output | undefined) =>
-    known && others.length === 2 && others.includes(known) ? others.find((one) => one !== known) : undefined
+    known && others.length === 2 && others.includes(known) ? others.find((output) => output !== known) : undefined
   return { list, headset, receiver: receiver ?? beside(speaker), speaker: speaker ?? beside(receiver) }
 }
 
@@ -286,8 +286,9 @@ export async function beginIosCallAudio({
   if (!wanted) return null
   if (outputs.headset && video && speaker === undefined) wanted = "receiver"
   const { receiver, speaker: loud, headset, list } = outputs
-  const letter = (one: Output) => (one === receiver ? "R" : one === loud ? "S" : one === headset ? "H" : "?")
-  log(`ios-outs:${list.map((one) => `${letter(one)}=${one.label.slice(0, 20) || "-"}`).join("|") || "none"}`)
+  const letter = (output: Output) =>
+    output === receiver ? "R" : output === loud ? "S" : output === headset ? "H" : "?"
+  log(`ios-outs:${list.map((output) => `${letter(output)}=${output.label.slice(0, 20) || "-"}`).join("|") || "none"}`)
   void applyTwice("begin")
   watchReceiver()
   logRouteIn(1500)

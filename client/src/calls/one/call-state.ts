@@ -37,13 +37,13 @@ export interface CallDenied extends CallRefusal {
   call_type: CallKind
 }
 
-/** A call between two that goes on as a group call. */
 /** A call as the phone's own call screen names it. */
 export interface SystemCall {
   chat_id?: number
   call_id?: number | null
 }
 
+/** A call between two that goes on as a group call, and what was switched on and off in it. */
 export interface CallMoved extends Pick<CaptureState, "muted" | "camOff" | "voiceMask"> {
   /** Below zero. */
   chat_id: number
@@ -61,5 +61,4 @@ export interface CallView {
   denied: CallDenied | null
   /** A second call that waits during the first. */
   waiting: CallInvite | null
-  moved: CallMoved | null
 }

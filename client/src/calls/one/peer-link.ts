@@ -84,17 +84,17 @@ export function createPeerLink(host: PeerLinkHost) {
   let lastAnswer: string | undefined
 
   /** Past its end, or replaced. */
-  const isOld = (one: RTCPeerConnection) => isClosed || pc !== one
+  const isOld = (connection: RTCPeerConnection) => isClosed || pc !== connection
   const isConnected = () => pc?.connectionState === "connected"
 
-  const connected = (one: RTCPeerConnection) => {
+  const connected = (connection: RTCPeerConnection) => {
     timers.clear("connect")
     restarts = 0
-    host.onConnected(callEmoji(one.localDescription?.sdp, one.remoteDescription?.sdp))
+    host.onConnected(callEmoji(connection.localDescription?.sdp, connection.remoteDescription?.sdp))
   }
 
-  async function readPair(one: RTCPeerConnection) {
-    const stats = statsOf(await one.getStats())
+  async function readPair(connection: RTCPeerConnection) {
+    const stats = statsOf(await connection.getStats())
     const named = stats.find(({ type }) => type === "transport")?.selectedCandidatePairId
     const pair = stats.find(({ id }) => id === named) ?? chosenPair(stats)
     const local = stats.find(({ id }) => id === pair?.localCandidateId)
@@ -103,12 +103,12 @@ export function createPeerLink(host: PeerLinkHost) {
     const ways = [local.relayProtocol ?? local.protocol, local.url ?? local.address ?? ""]
     const rtt = pair.currentRoundTripTime ?? "?"
     diag.pair = `${local.candidateType}/${ways.join(" ")} <-> ${far.candidateType}/${far.protocol} rtt=${rtt}`
-    if (!isOld(one)) host.onRoute([local, far].some((end) => end.candidateType === "relay") ? "relay" : "direct")
+    if (!isOld(connection)) host.onRoute([local, far].some((end) => end.candidateType === "relay") ? "relay" : "direct")
   }
 
-  function watch(one: RTCPeerConnection) {
-    one.onicecandidate = ({ candidate, url }: RTCPeerConnectionIceEvent & { url?: string | null }) => {
-      if (isOld(one)) return
+  function watch(connection: RTCPeerConnection) {
+    connection.onicecandidate = ({ candidate, url }: RTCPeerConnectionIceEvent & { url?: string | null }) => {
+      if (isOld(connection)) return
       if (!candidate) return diag.log("gathered")
       diag.count("local", candidate.candidate)
       const from = url ?? (candidate as { url?: string | null }).url
@@ -116,22 +116,22 @@ export function createPeerLink(host: PeerLinkHost) {
       host.emit("call:ice", { candidate: candidate.toJSON() })
     }
     // A track or a direction is new. The first offer is made when the call begins.
-    one.onnegotiationneeded = () => {
-      if (isOld(one) || !one.remoteDescription || one.signalingState !== "stable") return
-      renegotiate(one)
+    connection.onnegotiationneeded = () => {
+      if (isOld(connection) || !connection.remoteDescription || connection.signalingState !== "stable") return
+      renegotiate(connection)
     }
-    one.onicecandidateerror = (event) => diag.iceError(event)
-    one.oniceconnectionstatechange = () => diag.log(`ice:${one.iceConnectionState}`)
-    watchReceived(one, (stream) => !isOld(one) && host.onStream(stream))
-    one.onconnectionstatechange = () => {
-      if (isOld(one)) return
-      const { connectionState: state } = one
+    connection.onicecandidateerror = (event) => diag.iceError(event)
+    connection.oniceconnectionstatechange = () => diag.log(`ice:${connection.iceConnectionState}`)
+    watchReceived(connection, (stream) => !isOld(connection) && host.onStream(stream))
+    connection.onconnectionstatechange = () => {
+      if (isOld(connection)) return
+      const { connectionState: state } = connection
       diag.log(`pc:${state}`)
       timers.clear("disconnected")
       if (state === "connected") {
         diag.connected = true
-        readPair(one).catch(() => {})
-        connected(one)
+        readPair(connection).catch(() => {})
+        connected(connection)
         watchQuality()
       } else if (state === "disconnected") {
         host.onLost()
@@ -158,29 +158,35 @@ export function createPeerLink(host: PeerLinkHost) {
   /** `counted`: one of the few tries after a failure. */
   async function restart(atOnce = false, counted = false) {
     if (counted) restarts++
-    const one = pc
-    if (!one || one.signalingState === "closed" || !one.remoteDescription || !one.localDescription) return
+    const connection = pc
+    if (
+      !connection ||
+      connection.signalingState === "closed" ||
+      !connection.remoteDescription ||
+      !connection.localDescription
+    )
+      return
     if (!atOnce && Date.now() - restartedAt < RESTART_PAUSE_MS) return
     restartedAt = Date.now()
     raise("vm:net-kick", {})
     if (!isCaller) {
       // The answer may have been lost on its way.
-      if (!diag.connected) host.emit("call:accept", { answer: one.localDescription })
+      if (!diag.connected) host.emit("call:accept", { answer: connection.localDescription })
       return host.emit("call:sdp", { restart: true })
     }
     isRestarting = true
     try {
       const iceServers = await host.fetchServers()
-      if (isOld(one)) return
+      if (isOld(connection)) return
       if (iceServers) {
         try {
-          one.setConfiguration({ ...one.getConfiguration(), iceServers: iceServers as RTCIceServer[] })
+          connection.setConfiguration({ ...connection.getConfiguration(), iceServers: iceServers as RTCIceServer[] })
         } catch {
           // The old ones may still do.
         }
       }
-      one.restartIce()
-      await offer(one, 2000)
+      connection.restartIce()
+      await offer(connection, 2000)
     } catch (error) {
       report("ice restart")(error)
     } finally {
@@ -188,24 +194,25 @@ export function createPeerLink(host: PeerLinkHost) {
     }
   }
 
-  const offer = (one: RTCPeerConnection, waitMs: number) =>
+  const offer = (connection: RTCPeerConnection, waitMs: number) =>
     inTurn(async () => {
-      if (isOld(one)) return
+      if (isOld(connection)) return
       // An unanswered one is sent again: it may be lost. A new way to connect takes its place.
-      if (stateOf(one) === "stable" || isRestarting) await one.setLocalDescription(await one.createOffer())
-      await waitIceGathering(one, waitMs)
-      if (!isOld(one)) host.emit("call:sdp", { description: one.localDescription! })
+      if (stateOf(connection) === "stable" || isRestarting)
+        await connection.setLocalDescription(await connection.createOffer())
+      await waitIceGathering(connection, waitMs)
+      if (!isOld(connection)) host.emit("call:sdp", { description: connection.localDescription! })
     })
 
-  function renegotiate(one: RTCPeerConnection) {
+  function renegotiate(connection: RTCPeerConnection) {
     // In turn: it must not overtake an answer.
-    const ask = async () => isOld(one) || host.emit("call:sdp", { restart: true, tracks: true })
-    void (isCaller ? offer(one, 1500) : inTurn(ask)).catch(report("renegotiate"))
+    const ask = async () => isOld(connection) || host.emit("call:sdp", { restart: true, tracks: true })
+    void (isCaller ? offer(connection, 1500) : inTurn(ask)).catch(report("renegotiate"))
   }
 
-  async function flushPending(one: RTCPeerConnection) {
+  async function flushPending(connection: RTCPeerConnection) {
     for (const candidate of pending.splice(0))
-      await one.addIceCandidate(candidate as RTCIceCandidateInit).catch(() => {})
+      await connection.addIceCandidate(candidate as RTCIceCandidateInit).catch(() => {})
   }
 
   function watchQuality() {
@@ -215,11 +222,11 @@ export function createPeerLink(host: PeerLinkHost) {
     let sample: { at: number; values: Map<string, number> } | null = null
     let lines = 0
     const tick = async () => {
-      const one = pc
-      if (isClosed || !one) return
+      const connection = pc
+      if (isClosed || !connection) return
       timers.set("quality", 1000, () => void tick())
-      const full = await one.getStats().catch(() => null)
-      if (!full || isOld(one)) return
+      const full = await connection.getStats().catch(() => null)
+      if (!full || isOld(connection)) return
       ticks++
       if (hasIosCallAudio() && (ticks === 5 || ticks % 20 === 0) && lines < 6) {
         const now = Date.now()
@@ -233,7 +240,7 @@ export function createPeerLink(host: PeerLinkHost) {
       const stats = statsOf(full)
       const rtt = Number(chosenPair(stats)?.currentRoundTripTime ?? 0)
       const sound = stats.filter(({ type, kind }) => type === "inbound-rtp" && kind === "audio")
-      const sum = (field: string) => sound.reduce((all, one) => all + Number(one[field] ?? 0), 0)
+      const sum = (field: string) => sound.reduce((all, stat) => all + Number(stat[field] ?? 0), 0)
       const now = { lost: sum("packetsLost"), received: sum("packetsReceived") }
       const lost = before ? now.lost - before.lost : 0
       const all = before ? lost + now.received - before.received : 0
@@ -275,32 +282,32 @@ export function createPeerLink(host: PeerLinkHost) {
       if (!isRestarting && !isSent) void restart(true)
     },
 
-    async applyOffer(one: RTCPeerConnection, description: Description) {
+    async applyOffer(connection: RTCPeerConnection, description: Description) {
       diag.countSdp("remote", description.sdp)
-      await one.setRemoteDescription(description as RTCSessionDescriptionInit)
-      await flushPending(one)
+      await connection.setRemoteDescription(description as RTCSessionDescriptionInit)
+      await flushPending(connection)
     },
     /** True when it was the one that was waited for. */
     applyAnswer: (answer: Description) =>
       inTurn(async () => {
-        const one = pc
-        if (one?.signalingState !== "have-local-offer" || versionOf(answer) === lastAnswer) return false
+        const connection = pc
+        if (connection?.signalingState !== "have-local-offer" || versionOf(answer) === lastAnswer) return false
         lastAnswer = versionOf(answer)
         diag.countSdp("remote", answer.sdp)
-        await one.setRemoteDescription(answer as RTCSessionDescriptionInit)
-        await flushPending(one)
-        return !isOld(one)
+        await connection.setRemoteDescription(answer as RTCSessionDescriptionInit)
+        await flushPending(connection)
+        return !isOld(connection)
       }),
     /** An offer or answer during the call. */
     applyDescription: (description: Description) =>
       inTurn(async () => {
-        const one = pc
-        if (!one) return
+        const connection = pc
+        if (!connection) return
         const isOffer = description.type === "offer"
         const version = versionOf(description)
-        if (!isOffer && (one.signalingState !== "have-local-offer" || version === lastAnswer)) return
+        if (!isOffer && (connection.signalingState !== "have-local-offer" || version === lastAnswer)) return
         // Both have offered, as older versions do: the caller's counts.
-        if (isOffer && one.signalingState !== "stable") return
+        if (isOffer && connection.signalingState !== "stable") return
         if (isOffer && lastOffer?.version === version) {
           host.emit("call:sdp", { description: lastOffer!.answer })
           // What has changed here since that answer needs another offer.
@@ -309,13 +316,13 @@ export function createPeerLink(host: PeerLinkHost) {
         if (!isOffer) lastAnswer = version
         diag.log(`sdp:${description.type}`)
         diag.countSdp("remote", description.sdp)
-        await one.setRemoteDescription(description as RTCSessionDescriptionInit)
-        await flushPending(one)
+        await connection.setRemoteDescription(description as RTCSessionDescriptionInit)
+        await flushPending(connection)
         if (isOffer) {
-          await one.setLocalDescription(await one.createAnswer())
-          await waitIceGathering(one, 2000)
-          if (isOld(one)) return
-          lastOffer = { version, answer: one.localDescription! }
+          await connection.setLocalDescription(await connection.createAnswer())
+          await waitIceGathering(connection, 2000)
+          if (isOld(connection)) return
+          lastOffer = { version, answer: connection.localDescription! }
           host.emit("call:sdp", { description: lastOffer.answer })
         }
         armWatchdog()
@@ -328,10 +335,10 @@ export function createPeerLink(host: PeerLinkHost) {
 
     /** `told`: the other side is told of the picture's end in another way than by an offer. */
     async send(kind: "audio" | "video", track: MediaStreamTrack | null, stream: MediaStream, told: boolean) {
-      const one = pc
-      if (!one) return
-      if (kind === "audio") return senderOf(one, "audio")?.replaceTrack(track)
-      await sendVideo(one, track, stream, told)
+      const connection = pc
+      if (!connection) return
+      if (kind === "audio") return senderOf(connection, "audio")?.replaceTrack(track)
+      await sendVideo(connection, track, stream, told)
     },
 
     renegotiate: () => (pc?.remoteDescription ? renegotiate(pc) : undefined),

@@ -47,3 +47,5 @@ export function createWaitingCall(store: StoreApi<CallView>) {
     },
   }
 }
+
+export type WaitingCall = ReturnType<typeof createWaitingCall>

@@ -26,7 +26,7 @@ export function AddToCallSheet({ exclude = [], onPick, onClose }: Props) {
     !query || username.includes(query) || display_name.toLowerCase().includes(query)
   const known = chats.flatMap(({ type, peer }) => (type === "direct" && peer && fits(peer) ? [peer] : []))
   const offered = [...known, ...(loading ? [] : users)].filter(
-    ({ id, is_bot }, i, all) => !is_bot && !exclude.includes(id) && all.findIndex((one) => one.id === id) === i,
+    ({ id, is_bot }, i, all) => !is_bot && !exclude.includes(id) && all.findIndex((user) => user.id === id) === i,
   )
 
   const [pick, busy] = useAction(async (user: User) => {

@@ -132,7 +132,7 @@ test("a mask chosen while a group call connects is all that the others hear of t
   allow()
   await expect.poll(() => told).toContain("gcall:start")
   hear("gcall:joined", { chat_id: 9, call_type: "audio", participants: [anna, boris], ringing: [], peers: [boris.id] })
-  const sent = () => connections.flatMap((one) => one.getSenders().flatMap(({ track }) => track ?? []))
+  const sent = () => connections.flatMap((connection) => connection.getSenders().flatMap(({ track }) => track ?? []))
   await expect.poll(sent).toHaveLength(1)
   expect(sent()[0]).not.toBe(voice.getAudioTracks()[0])
 })

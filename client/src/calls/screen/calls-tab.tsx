@@ -35,7 +35,7 @@ export function CallsTab() {
     [lastCall],
   )
   useEffect(() => {
-    // Asked again before the answer, a slow server would never get to give it.
+    // Each load ends the one before it: with a fixed beat, a slow server's list would never arrive.
     if (loading) return
     const timer = setTimeout(() => void reload(), POLL_MS)
     return () => clearTimeout(timer)

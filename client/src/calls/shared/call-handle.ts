@@ -17,7 +17,7 @@ export interface GroupCallView {
 }
 
 /** What the shell knows of the calls; written by whoever runs the call engines. */
-export interface CallState {
+export interface CallOverview {
   /** Any call, also one that rings in a group without a sound. */
   busy: boolean
   /** A call to be shown above the app lock: one to one, an ad hoc group, or a group call past its ringing-in. */
@@ -34,7 +34,7 @@ interface CallActions {
   joinLink(link: WindowEvents["vm:open-call"]): void
 }
 
-export interface CallHandle extends StoreApi<CallState> {
+export interface CallHandle extends StoreApi<CallOverview> {
   /** Now, or as soon as the engines are there. */
   withActions(run: (actions: CallActions) => void): void
   startCall: StartCall
@@ -59,7 +59,7 @@ const PATIENCE_MS = 15_000
 /** `tell`: of a press that came to nothing. */
 export function createCallHandle(on: SocketActions["on"], tell: (text: string) => void): CallHandle {
   // A phone's shell may have been woken by a call.
-  const store = createStore<CallState>(() => ({ busy: false, overLock: false, wanted: isNative }))
+  const store = createStore<CallOverview>(() => ({ busy: false, overLock: false, wanted: isNative }))
   const want = () => store.setState({ wanted: true })
   const early: [string, unknown][] = []
   // The call that woke the app comes before the code that answers it.
