@@ -1,7 +1,7 @@
 import type { Message } from "@contract/message.ts"
 import { withTimeout } from "@/core/base/async.ts"
 import { ApiError } from "@/core/net/api.ts"
-import { type ChatKey, fetchChatKey, localChatKey } from "@/core/vault/chat-keys.ts"
+import { type ChatKey, fetchChatKey, hasChatKey, localChatKey } from "@/core/vault/chat-keys.ts"
 import { sameBytes } from "@/core/vault/key-store.ts"
 import { openClosed } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
@@ -74,7 +74,7 @@ export function holdChatKey(chat: OpenChat) {
   return {
     /** First what this device has, then what the server has. */
     async open() {
-      if (!chat.isSealed) return
+      if (!chat.isSealed && !(await hasChatKey(chat.id))) return
       void refresh()
       opening = localChatKey(chat.record())
         .catch(() => null)

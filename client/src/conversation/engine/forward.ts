@@ -2,6 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { newSendId } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
+import { hasChatKey } from "@/core/vault/chat-keys.ts"
 import { isBotOrChannel } from "../shared/chat-rights.ts"
 import { type ChatMessage, hasServerId, type MessagePayload } from "../shared/message.ts"
 import { isMediaMessage } from "../shared/payload.ts"
@@ -24,10 +25,12 @@ function withoutLife(payload: MessagePayload): MessagePayload {
 /** A file that came in no message has no sender. `id` tells it from all others. */
 type Forwarded = Pick<ChatMessage, "id" | "payload" | "meta"> & Partial<ChatMessage>
 
+const isPlainChat = async (chat: Chat) => isBotOrChannel(chat) && !(await hasChatKey(chat.id))
+
 async function send(there: Conversation, target: Chat, message: Forwarded, blob?: Blob): Promise<void> {
   if (isViewOnce(message)) throw new Error("Фото и видео на один просмотр не пересылаются")
   const forwardFrom = message.sender?.display_name || message.meta.forward?.from
-  const isPlain = isBotOrChannel(target)
+  const isPlain = await isPlainChat(target)
   const effect = (job: (sendId: string) => Promise<void>) =>
     isPlain ? once([target.id, message.id], job) : job(newSendId())
 
@@ -67,7 +70,7 @@ export function forwardTo(app: AppStore, target: Chat) {
     try {
       await send(there, target, message, blob)
     } catch (error) {
-      if (isWaiting(error) && !isBotOrChannel(target)) return
+      if (isWaiting(error) && !(await isPlainChat(target))) return
       for (const copy of there.getState().messages) {
         if (copy.failed && !copy.netFail && !hasServerId(copy)) there.removeLocal(copy.id)
       }

@@ -44,7 +44,7 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
       editLines.set(id, inTurn)
       await inTurn(async () => {
         let body: object = { content: text }
-        if (type === "e2e") {
+        if (type === "e2e" || chat.isSealed) {
           const key = await keys.require()
           body = { content: encryptPayload(key, { ...payload, text }), key_version: Math.max(key.version, 1) }
         }

@@ -5,6 +5,7 @@ import type { AppContextValue, AppStore } from "@/core/chats/app-store.ts"
 import { removeMessages } from "@/core/chats/remove-messages.ts"
 import { getAccountId } from "@/core/net/session.ts"
 import { uploadCancelled } from "@/core/net/uploads.ts"
+import { chatRings } from "@/core/vault/key-store.ts"
 import { dropMedia } from "@/core/vault/media-vault.ts"
 import { isBotOrChannel } from "../shared/chat-rights.ts"
 import { mapMessage } from "../shared/decode.ts"
@@ -21,7 +22,7 @@ export interface OpenChat {
   app: () => AppContextValue
   /** The chat's newest record. */
   record(): Chat
-  /** Bot chats and channels carry plain messages and have no key. */
+  /** Bot chats and channels carry plain messages and have no key. Where this device holds one, all is sealed. */
   isSealed: boolean
   isAtBottom(): boolean
   /** To be called right before a request: whoever has signed in since must not say what the person before wanted to say. */
@@ -81,7 +82,9 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
     store,
     app: app.getState,
     record: () => app.getState().chats.find(({ id }) => id === chat.id) ?? chat,
-    isSealed: !isBotOrChannel(chat),
+    get isSealed() {
+      return !isBotOrChannel(chat) || chatRings.has(chat.id)
+    },
     isAtBottom,
     checkAccount() {
       if (getAccountId() !== app.getState().user.id) throw uploadCancelled()

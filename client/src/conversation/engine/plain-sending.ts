@@ -1,6 +1,7 @@
 import type { MessageReply } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
-import { api } from "@/core/net/api.ts"
+import { ApiError, api } from "@/core/net/api.ts"
+import { hasChatKey } from "@/core/vault/chat-keys.ts"
 import type { ConversationActions, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
 import { prepareMedia } from "./prepare-media.ts"
@@ -10,6 +11,7 @@ import { formFields, messageOf, paidPostFields, wireFields } from "./wire-fields
 /** Sends of bot chats and channels, which carry plain messages. They show what the server has taken, and nothing before. */
 export function createPlainSending(chat: OpenChat, { track }: Uploads) {
   const post = async (options: object) => {
+    if (await hasChatKey(chat.id)) throw new ApiError("Ключ чата недоступен", { status: 409 })
     chat.checkAccount()
     chat.add(messageOf(await api<MessageReply>(`/api/chats/${chat.id}/messages`, { method: "POST", ...options })))
   }

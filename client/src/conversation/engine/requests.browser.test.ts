@@ -3,9 +3,12 @@ import type { MessageReply, MessagesReply } from "@contract/message.ts"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createStore } from "zustand/vanilla"
 import type { AppStore } from "@/core/chats/app-store.ts"
+import { createChatActions } from "@/core/chats/chat-actions.ts"
+import { createChatSync } from "@/core/chats/chat-sync.ts"
 import { api } from "@/core/net/api.ts"
 import { getBase } from "@/core/net/mirrors.ts"
 import { saveSession } from "@/core/net/session.ts"
+import { adoptIdentity, chatRings } from "@/core/vault/key-store.ts"
 import { newPerson } from "../../../../tests/harness/people.ts"
 import { createConversation } from "./create-conversation.ts"
 
@@ -65,4 +68,27 @@ test("what waits for its turn doesn't go out under the next account", async () =
     ["fulfilled", "rejected", "fulfilled", "rejected"],
     ["→", "→", "←", "←"],
   ])
+})
+
+test("a chat whose key this device holds is never written to in the clear, whatever the server calls it", async () => {
+  const [me, friend] = [await newPerson(getBase()), await newPerson(getBase())]
+  saveSession(me.tokens)
+  await adoptIdentity(me.identity.priv, me.user.identity_pub!)
+  const sync = createChatSync(
+    () => [],
+    () => {},
+  )
+  const chat = await createChatActions(() => ({ user: me.user, chats: [] }) as never, sync).createDirect(friend.user)
+  const told = { ...chat, type: "bot" as const }
+  const app = createStore(() => ({ user: me.user, chats: [told] })) as unknown as AppStore
+  const conversation = createConversation({ app, chat: told })
+  await conversation.sendText("Только тебе").catch(() => {})
+  // As after a start: nothing of it is in memory yet.
+  chatRings.clear()
+  await createConversation({ app, chat: told })
+    .sendText("Только тебе")
+    .catch(() => {})
+  const { messages } = await api<MessagesReply>(`/api/chats/${chat.id}/messages`)
+  expect(messages.map(({ type }) => type)).toEqual(["e2e"])
+  expect(JSON.stringify(messages)).not.toContain("Только")
 })

@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { notifyBridge } from "../native/native.ts"
 import { api, newSendId } from "../net/api.ts"
-import { encryptPayload, fetchChatKey } from "../vault/chat-keys.ts"
+import { encryptPayload, fetchChatKey, hasChatKey } from "../vault/chat-keys.ts"
 import { isDeviceLocked } from "../vault/key-store.ts"
 
 declare global {
@@ -15,7 +15,7 @@ async function send(chat: Chat | undefined, text: string) {
   if (!chat || chat.type === "channel") throw new Error("no chat to answer in")
   const client_id = newSendId()
   let body: Record<string, unknown> = { type: "text", content: text, client_id }
-  if (chat.type !== "bot") {
+  if (chat.type !== "bot" || (await hasChatKey(chat.id))) {
     // The key would wait for the PIN, for hours perhaps, and the shell with it.
     if (await isDeviceLocked()) throw new Error("locked")
     const key = await fetchChatKey(chat)

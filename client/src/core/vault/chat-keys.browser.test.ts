@@ -148,5 +148,5 @@ test("a key that arrives behind the lock is stored when the lock opens", async (
   tab = await openTab()
   await tab.verifyPin("1234")
   expect(text([(await tab.localChatKey({ ...chat, id: 700 }))!])).toEqual(text([key]))
-  expect(await tab.localChatKey({ ...chat, type: "bot" })).toBeNull()
+  expect(await tab.localChatKey({ ...chat, id: 701, type: "bot" })).toBeNull()
 })

@@ -219,12 +219,22 @@ async function openEntries(
   return opened
 }
 
+/**
+ * Whether this device holds keys of the chat. It is sealed then, whatever the server calls it: one that says "bot" for a
+ * moment must not get the words in the clear.
+ */
+export async function hasChatKey(chatId: number): Promise<boolean> {
+  if (chatRings.has(chatId)) return true
+  const stored = transact(["chatKeys"], (chatKeys) => chatKeys.getKey(chatId), "readonly")
+  return (await stored.catch(() => undefined)) !== undefined
+}
+
 /** Null for a bot chat, which has no key. Fails when no key can be had at all. */
 export async function fetchChatKey(
   chat: Chat,
   { versions = [], timeout }: FetchKeyOptions = {},
 ): Promise<ChatKey | null> {
-  if (chat.type === "bot") return null
+  if (chat.type === "bot" && !(await hasChatKey(chat.id))) return null
   const identity = await requireIdentity()
   const before = await localRing(chat.id)
   const listed = await api<ChatKeysReply>(`/api/chats/${chat.id}/keys`, { timeout }).then(
@@ -260,7 +270,7 @@ export async function fetchChatKey(
 
 /** The key as this device has it, without a request. */
 export async function localChatKey(chat: Chat): Promise<ChatKey | null> {
-  if (chat.type === "bot") return null
+  if (chat.type === "bot" && !(await hasChatKey(chat.id))) return null
   try {
     await requireIdentity()
   } catch {
