@@ -153,6 +153,8 @@ export interface ListingReply {
 }
 
 export interface P2PStats {
+  /** Sellers whom a buyer could choose now. */
+  traders_online?: number
   max_deal_rub?: number
   pay_window_min?: number
   max_markup_pct?: number

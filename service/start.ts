@@ -10,6 +10,7 @@ import { largeCallServer } from "./calls/large-calls.ts"
 import * as calls from "./calls/routes.ts"
 import * as chats from "./chats/routes.ts"
 import * as exchange from "./exchange/routes.ts"
+import * as market from "./market/routes.ts"
 import * as people from "./people/routes.ts"
 import { site } from "./site.ts"
 import * as social from "./social/routes.ts"
@@ -17,7 +18,9 @@ import { testRoutes } from "./test-routes.ts"
 import * as wallet from "./wallet/routes.ts"
 
 export const families: Family[] = [
-  ...[base, people, chats, social, account, calls, wallet, exchange].flatMap((folder) => Object.values<Family>(folder)),
+  ...[base, people, chats, social, account, calls, wallet, exchange, market].flatMap((folder) =>
+    Object.values<Family>(folder),
+  ),
   // Takes every address that nobody before it did.
   site,
 ]

@@ -3,7 +3,7 @@ import type { User } from "@contract/user.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 import { missing } from "./core/ui/missing.ts"
-import type { DealPrefill, ManageRequest, ProductRequest } from "./shell/navigation.ts"
+import type { DealPrefill } from "./shell/navigation.ts"
 
 // Every screen that is loaded when it is first shown, by name: the way from one area to another's screens.
 
@@ -19,16 +19,7 @@ export const AuthScreen = lazyScreen(() => import("./account/auth-screen.tsx").t
 export const ChatsTab = lazyScreen(() => import("./social/list/chats-tab.tsx").then((m) => m.ChatsTab))
 export const CallsTab = lazyScreen(() => import("./calls/screen/calls-tab.tsx").then((m) => m.CallsTab))
 export const WalletScreen = missing<{ initialP2P: string | null; initialDeal: number | null; p2pNew: number }>()
-export const ServicesHub = missing<{
-  resetTick: number
-  onOpenChat: (chat: Chat) => void
-  lockEnabled: boolean
-  onLock: () => void
-  openRequest: ProductRequest | null
-  manageRequest: ManageRequest | null
-  onRequestHandled: () => void
-  onManageHandled: () => void
-}>()
+export const ServicesHub = lazyScreen(() => import("./services/hub/services-hub.tsx").then((m) => m.ServicesHub))
 export const SettingsScreen = lazyScreen(() =>
   import("./account/settings/settings-screen.tsx").then((m) => m.SettingsScreen),
 )
@@ -208,7 +199,14 @@ export const GiftPicker = missing<{ open: boolean; onClose: () => void; peer: Us
 export const P2PInbox = missing<{ onBack: () => void }>()
 export const P2PCaseScreen = missing<{ id: number; onBack: () => void; asScreen: boolean }>()
 
-// Services.
+// Services. What the hub shows of them it knows already (services/hub/views.tsx).
+export const EscrowSection = missing<{ initialDeal: number | null }>()
+export const AdsCabinet = missing<{ promote?: { chat: Chat } }>()
+export const GiftsSection = missing()
+export const BoardRoot = missing<{ onOpenChat: (chat: Chat) => void }>()
+export const DatingRoot = missing<{ onOpenChat: (chat: Chat) => void; onOpenProfile: () => void }>()
+export const BotManagerSheet = missing<Closable & { onOpenChat: (chat: Chat) => void }>()
+export const AssistantPage = lazyScreen(() => import("./services/assistant-page.tsx").then((m) => m.AssistantPage))
 export const DealCreateSheet = missing<Closable & { open: boolean; prefill: DealPrefill }>()
 export const SellerSheet = missing<
   Closable & {
@@ -221,4 +219,5 @@ export const SellerSheet = missing<
 export const ListingSheet = missing<Closable & { open: boolean; id: number }>()
 
 // The casino.
+export const CasinoPanelRoot = missing<{ page?: string; sub?: string }>()
 export const CasinoApp = missing()

@@ -1,3 +1,4 @@
+import type { CityPrivacy, ProfileGeo } from "../../contract/profile.ts"
 import { type Service, shared } from "../base/service.ts"
 
 // What a person has set about others.
@@ -50,3 +51,24 @@ export const privacyTable = ({ state }: Pick<Service, "state">) => state.table<P
 
 export const privacyOf = (app: Pick<Service, "state">, userId: number): PrivacyRecord =>
   privacyTable(app).get(userId) ?? { ...DEFAULTS, id: userId }
+
+/** Where somebody lives, and where they are for some time. */
+export interface PlaceRecord extends ProfileGeo {
+  /** The user's id. */
+  id: number
+  current_city: string
+  current_city_until: string | null
+  city_privacy: CityPrivacy
+}
+
+export const placesTable = ({ state }: Pick<Service, "state">) => state.table<PlaceRecord>("places")
+
+const NOWHERE: Omit<PlaceRecord, "id"> = {
+  ...{ country: "", city: "", gender: null },
+  current_city: "",
+  current_city_until: null,
+  city_privacy: "all",
+}
+
+export const placeOf = (app: Pick<Service, "state">, userId: number): PlaceRecord =>
+  placesTable(app).get(userId) ?? { ...NOWHERE, id: userId }

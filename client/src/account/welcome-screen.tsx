@@ -5,6 +5,7 @@ import { getBase } from "@/core/net/mirrors.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { Logo } from "@/core/ui/logo.tsx"
 import { AssistantLogo } from "@/services/shared/assistant-logo.tsx"
+import { hasCasino, SiteBar } from "./entry/site-bar.tsx"
 import {
   apkReferralUrl,
   apkUrl,
@@ -15,8 +16,7 @@ import {
   useApkAvailable,
   useAvailable,
   WINDOWS_DOWNLOAD_PATH,
-} from "./entry/downloads.ts"
-import { hasCasino, SiteBar } from "./entry/site-bar.tsx"
+} from "./shared/downloads.ts"
 import type { Invite } from "./shared/invite.ts"
 import css from "./welcome-screen.module.css"
 

@@ -10,8 +10,8 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { type ApiError, api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Icon, Sheet, Waiting } from "@/core/ui/kit.ts"
-import { AdultConfirmSheet } from "./adult-confirm-sheet.tsx"
 import css from "./join-by-link-sheet.module.css"
+import { AdultConfirmSheet } from "./shared/adult-confirm-sheet.tsx"
 
 type Query = { invite: string } | { username: string } | { id: number }
 
@@ -97,6 +97,9 @@ function Found({ found: { chat, member }, invite, onJoined }: FoundProps) {
       <p className={css.facts}>{factsOf(chat)}</p>
       {asking && (
         <AdultConfirmSheet
+          title="Канал 18+"
+          text="Этот канал только для совершеннолетних. Подтвердите, что вам есть 18 лет — спросим один раз."
+          refuse="Мне нет 18"
           onClose={() => setAsking(false)}
           onDone={() => {
             setAsking(false)

@@ -1,7 +1,7 @@
 import { IOS_STORE_URL } from "@/core/base/config.ts"
 import { Icon } from "@/core/ui/kit.ts"
+import { onAndroid, onIphone, useApkAvailable } from "../shared/downloads.ts"
 import css from "./auth.module.css"
-import { onAndroid, onIphone, useApkAvailable } from "./downloads.ts"
 
 /** Only where this device is offered a phone's app. Until that is known, the link keeps its place. */
 export function GetAppLink({ disabled, onClick }: { disabled: boolean; onClick: () => void }) {

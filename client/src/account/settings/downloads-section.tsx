@@ -7,7 +7,7 @@ import {
   downloadWindowsApp,
   useAvailable,
   WINDOWS_DOWNLOAD_PATH,
-} from "../entry/downloads.ts"
+} from "../shared/downloads.ts"
 
 /** The app for the person's other devices, as far as it is published. */
 export function DownloadsSection() {

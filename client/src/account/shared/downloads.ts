@@ -34,7 +34,7 @@ export function useAvailable(path: string): boolean | undefined {
 export const useApkAvailable = () => useAvailable(APK_DOWNLOAD_PATH)
 
 /** An installer is large: it comes from a mirror that answers now. */
-async function download(path: string): Promise<void> {
+export async function download(path: string): Promise<void> {
   const base = await reprobeBases().catch(getBase)
   location.href = base + path
 }

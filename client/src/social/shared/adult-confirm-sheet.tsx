@@ -4,8 +4,17 @@ import { api } from "@/core/net/api.ts"
 import { Sheet, Spinner } from "@/core/ui/kit.ts"
 import css from "./adult-confirm-sheet.module.css"
 
-/** Asked once an account, before the first channel for adults. */
-export function AdultConfirmSheet({ onDone, onClose }: { onDone: () => void; onClose: () => void }) {
+interface Props {
+  title: string
+  text: string
+  /** Label of the way back. */
+  refuse: string
+  onDone: () => void
+  onClose: () => void
+}
+
+/** Asked once an account, before the first thing that is for adults. */
+export function AdultConfirmSheet({ title, text, refuse, onDone, onClose }: Props) {
   const [error, setError] = useState("")
   const [confirm, busy] = useAction(async () => {
     setError("")
@@ -13,15 +22,15 @@ export function AdultConfirmSheet({ onDone, onClose }: { onDone: () => void; onC
     onDone()
   }, setError)
   return (
-    <Sheet open title="Канал 18+" onClose={onClose}>
+    <Sheet open title={title} onClose={onClose}>
       <div className={css.body}>
-        <p>Этот канал только для совершеннолетних. Подтвердите, что вам есть 18 лет — спросим один раз.</p>
+        <p>{text}</p>
         {error && <p className="error">{error}</p>}
         <button type="button" className="btn primary block" disabled={busy} onClick={() => void confirm()}>
           {busy ? <Spinner size={18} /> : "Мне есть 18 лет"}
         </button>
-        <button type="button" className="btn ghost block" onClick={onClose}>
-          Мне нет 18
+        <button type="button" className="btn ghost block" disabled={busy} onClick={onClose}>
+          {refuse}
         </button>
       </div>
     </Sheet>

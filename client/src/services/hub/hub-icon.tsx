@@ -1,0 +1,28 @@
+import { Icon } from "@/core/ui/kit.ts"
+
+/** What the kit's table lacks. */
+const PATHS: Record<string, string> = {
+  tag: "M6.5 7.5a1 1 0 1 0 2 0a1 1 0 1 0 -2 0M3 6v5.172a2 2 0 0 0 .586 1.414l7.71 7.71a2.41 2.41 0 0 0 3.408 0l5.592 -5.592a2.41 2.41 0 0 0 0 -3.408l-7.71 -7.71a2 2 0 0 0 -1.414 -.586h-5.172a3 3 0 0 0 -3 3",
+  heart: "M19.5 12.572l-7.5 7.428l-7.5 -7.428a5 5 0 1 1 7.5 -6.566a5 5 0 1 1 7.5 6.572",
+  bolt: "M13 3l0 7l6 0l-8 11l0 -7l-6 0l8 -11",
+}
+
+/** The service names the icons of its products. */
+export function HubIcon({ name = "grid", size = 20 }: { name?: string; size?: number }) {
+  if (!Object.hasOwn(PATHS, name)) return <Icon name={name} size={size} />
+  return (
+    <svg
+      width={size}
+      height={size}
+      viewBox="0 0 24 24"
+      fill="none"
+      stroke="currentColor"
+      strokeWidth={2}
+      strokeLinecap="round"
+      strokeLinejoin="round"
+      aria-hidden="true"
+    >
+      <path d={PATHS[name]} />
+    </svg>
+  )
+}

@@ -1,0 +1,78 @@
+import type { Chat } from "@contract/chat.ts"
+import type { ProductRecord } from "@contract/products.ts"
+import type { WalletRecord } from "@contract/wallet.ts"
+import { type Attributes, type ComponentType, createElement, type ReactNode } from "react"
+import {
+  AdsCabinet,
+  AssistantPage,
+  BoardRoot,
+  BotManagerSheet,
+  CasinoPanelRoot,
+  ChannelDiscover,
+  DatingRoot,
+  EscrowSection,
+  GiftsSection,
+  PremiumPanel,
+  WalletScreen,
+} from "@/screens.ts"
+
+/** What the hub has for the products that open in it. */
+export interface Hub {
+  wallet: WalletRecord | null
+  reloadWallet: () => void
+  /** The deal that a link or a notice has asked for last. */
+  deal: { id: number | null; at: number }
+  /** Leaves the hub for the chat. */
+  openChat: (chat: Chat) => void
+  /** Asks for gender and city. */
+  editProfile: () => void
+  assistant: ProductRecord | undefined
+}
+
+export interface ProductView {
+  title: string
+  /** Shown once the wallet is loaded. */
+  paying?: boolean
+  /** Fills the window and scrolls by itself. */
+  whole?: boolean
+  draw: (hub: Hub) => ReactNode
+}
+
+/** Undefined as long as the screen is missing. */
+function view<P extends object>(
+  title: string,
+  Content: ComponentType<P> | undefined,
+  propsOf: (hub: Hub) => P & Attributes,
+  options?: Pick<ProductView, "paying" | "whole">,
+): ProductView | undefined {
+  return Content && { title, ...options, draw: (hub: Hub) => createElement(Content, propsOf(hub)) }
+}
+
+/** What opens inside the hub, by the `view` of its product. */
+export const VIEWS: Record<string, ProductView | undefined> = {
+  escrow: view("Гарант", EscrowSection, ({ deal }) => ({ key: deal.at, initialDeal: deal.id })),
+  premium: view("Premium", PremiumPanel, ({ wallet, reloadWallet }) => ({ wallet, onChanged: reloadWallet }), {
+    paying: true,
+  }),
+  channels: view("Каталог каналов", ChannelDiscover, ({ openChat }) => ({ onOpenChat: openChat })),
+  ads: view("Реклама", AdsCabinet, () => ({})),
+  gifts: view("Подарки", GiftsSection, () => ({})),
+  board: view("Доска объявлений", BoardRoot, ({ openChat }) => ({ onOpenChat: openChat })),
+  dating: view("Знакомства", DatingRoot, ({ openChat, editProfile }) => ({
+    onOpenChat: openChat,
+    onOpenProfile: editProfile,
+  })),
+  casino: view("Vellomirk Casino", CasinoPanelRoot, () => ({})),
+  assistant: view("Велломирк для Windows", AssistantPage, ({ assistant }) => ({ product: assistant })),
+}
+
+/** What opens elsewhere. */
+const OUTSIDE: Record<string, boolean> = {
+  p2p: WalletScreen !== undefined,
+  "exchange-bot": true,
+  bots: BotManagerSheet !== undefined,
+  business: BotManagerSheet !== undefined,
+}
+
+/** Whether there is anything to open: a product without its screen isn't shown. */
+export const isBuilt = ({ view }: ProductRecord) => OUTSIDE[view] ?? VIEWS[view] !== undefined
