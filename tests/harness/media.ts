@@ -3,12 +3,12 @@ import { chatMessage } from "./chat-message.ts"
 
 // Files as people send them, made in the browser.
 
-export function makePhoto(width = 40, height = 30, colour = "teal"): Promise<Blob> {
+export function makePhoto(width = 40, height = 30, colour = "teal", type = "image/png"): Promise<Blob> {
   const canvas = Object.assign(document.createElement("canvas"), { width, height })
   const context = canvas.getContext("2d")!
   context.fillStyle = colour
   context.fillRect(0, 0, width, height)
-  return new Promise((resolve) => canvas.toBlob((blob) => resolve(blob!), "image/png"))
+  return new Promise((resolve) => canvas.toBlob((blob) => resolve(blob!), type))
 }
 
 const RATE = 8000

@@ -107,6 +107,27 @@ export async function setPin({ page }: { page: Page }, pin: string): Promise<voi
   await hasSaid(page, "PIN включён")
 }
 
+/** Has the PIN stand before the app. */
+export async function lockApp(page: Page): Promise<void> {
+  for (const state of ["hidden", "visible"]) {
+    await page.evaluate((state) => {
+      Object.defineProperty(document, "visibilityState", { value: state, configurable: true })
+      document.dispatchEvent(new Event("visibilitychange"))
+    }, state)
+  }
+  await expect(page.getByText("Введите PIN-код")).toBeVisible()
+}
+
+/** PIN "1234", asked for as soon as the page was out of sight. */
+export async function lockAtOnce(person: { page: Page }): Promise<void> {
+  const { page } = person
+  await setPin(person, "1234")
+  await page.getByLabel("Автоблокировка").selectOption("0")
+  // Stored.
+  await expect(page.getByLabel("Автоблокировка")).toHaveValue("0")
+  await page.getByRole("navigation").getByRole("button", { name: "Чаты" }).click()
+}
+
 /** The next thing that the page sends there arrives, and it never learns so. */
 export async function loseAnswer(page: Page, url: string): Promise<void> {
   let isLost = false

@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
+import { expect, hasSaid, lockApp, lockAtOnce, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 
@@ -68,6 +68,44 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   }
   await expect(page.locator("iframe")).toHaveCount(0)
   await expect(page.getByRole("log").getByText("Получено: без сахара")).toHaveCount(1)
+})
+
+const BAD_APP = `<!doctype html><input><script>
+  const ask = () => parent.postMessage({ eventType: "web_app_open_popup", eventData: { message: "Останьтесь!" } }, "*")
+  addEventListener("message", ({ data }) => JSON.parse(data).eventType === "popup_closed" && ask())
+  const field = document.querySelector("input")
+  field.onkeydown = ({ key }) => key === "Enter" && ask()
+</script>`
+
+test("a bot's page doesn't take the keys of the PIN, and can't keep anybody in", async ({ person }) => {
+  const anna = await person("Анна")
+  const { page } = anna
+  await lockAtOnce(anna)
+  await page.getByRole("textbox", { name: "Поиск" }).fill("cafe_bot")
+  await button(page, /Кофейня/).click()
+  await page.route("https://bot.test/**", (route) =>
+    route.fulfill({ contentType: "text/html; charset=utf-8", body: BAD_APP }),
+  )
+  await page.getByRole("textbox", { name: "Сообщение" }).fill("приложение https://bot.test/bad")
+  await button(page, "Отправить").click()
+  await button(page, "Открыть приложение").click()
+  const field = page.frameLocator("iframe").getByRole("textbox")
+  await field.fill("Анна")
+
+  await lockApp(page)
+  await page.keyboard.type("1234")
+  await expect(page.getByText("Введите PIN-код")).toBeHidden()
+  await expect(field).toHaveValue("")
+
+  await field.dispatchEvent("keydown", { key: "Enter" })
+  await page
+    .getByRole("dialog")
+    .filter({ hasText: "Останьтесь!" })
+    .getByRole("button", { name: "Закрыть" })
+    .last()
+    .click()
+  await page.getByTitle("Закрыть", { exact: true }).click({ timeout: 900 })
+  await expect(page.locator("iframe")).toHaveCount(0)
 })
 
 test("the owner of an 18+ channel shows themselves, and it is published", async ({ person }) => {

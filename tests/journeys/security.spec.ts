@@ -1,5 +1,15 @@
 import type { Page } from "playwright/test"
-import { expect, hasSaid, openSettings, type Person, setPin, signIn, test } from "../harness/page.ts"
+import {
+  expect,
+  hasSaid,
+  lockApp,
+  lockAtOnce,
+  openSettings,
+  type Person,
+  setPin,
+  signIn,
+  test,
+} from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name })
 const toggle = (page: Page, name: string | RegExp) => page.getByRole("switch", { name })
@@ -117,22 +127,12 @@ test("the settings of one tab know the looks that another one chose, and the PIN
 test("an open chat is read only when the lock before it is opened", async ({ person }) => {
   const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
   const { page } = anna
-  await setPin(anna, "1234")
-  await page.getByLabel("Автоблокировка").selectOption("0")
-  // Stored.
-  await expect(page.getByLabel("Автоблокировка")).toHaveValue("0")
-  await button(page, "Чаты").click()
+  await lockAtOnce(anna)
   await page.goto(`/@${boris.user.username}`)
   await expect(page.getByText("Введите PIN-код")).toBeVisible()
   await page.keyboard.type("1234")
   await expect(page.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
-  for (const state of ["hidden", "visible"]) {
-    await page.evaluate((state) => {
-      Object.defineProperty(document, "visibilityState", { value: state, configurable: true })
-      document.dispatchEvent(new Event("visibilitychange"))
-    }, state)
-  }
-  await expect(page.getByText("Введите PIN-код")).toBeVisible()
+  await lockApp(page)
 
   await boris.page.goto(`/@${anna.user.username}`)
   await boris.page.getByRole("textbox", { name: "Сообщение" }).fill("Ты здесь?")

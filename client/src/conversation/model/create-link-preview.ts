@@ -1,6 +1,6 @@
 import { createStore } from "zustand/vanilla"
 import { base64 } from "@/core/base/crypto.ts"
-import { makeImageThumb } from "@/core/media/pictures.ts"
+import { makeImageThumb, refuseHugePicture } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { clampText, DATA_IMAGE_RE, firstUrl, LIMITS, linkPreviewsOn } from "../shared/link-previews.ts"
 import type { LinkPreview } from "../shared/message.ts"
@@ -17,6 +17,8 @@ interface PreviewState {
 
 /** Small enough to travel within the sealed message. */
 async function shrinkPreviewImage(image: string): Promise<string | null> {
+  // It comes from a site that anybody may have made.
+  await refuseHugePicture(image)
   const [type, data] = image.slice("data:".length).split(";base64,") as [string, string]
   return makeImageThumb(new Blob([base64.dec(data) as Uint8Array<ArrayBuffer>], { type }), IMAGE_SIDE, 0.7)
 }

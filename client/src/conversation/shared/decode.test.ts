@@ -3,6 +3,7 @@ import { expect, test } from "vitest"
 import { newKey } from "@/core/base/crypto.ts"
 import { encryptPayload, toChatKey } from "@/core/vault/chat-keys.ts"
 import { mapMessage } from "./decode.ts"
+import type { MediaPayload } from "./message.ts"
 import { previewText } from "./preview-text.ts"
 
 const old = newKey()
@@ -90,8 +91,6 @@ test("what a stranger sealed can't break a screen, call a foreign host or leave 
     text: [],
   }
   expect(sealed(payload).payload).toMatchObject({ name: "gnp.exe", mime: "", size: 7, thumb: undefined, text: "" })
-  const thumb = "data:image/jpeg;base64,AAAA"
-  expect(sealed({ t: "image", thumb }).payload).toMatchObject({ thumb })
   expect(sealed({ t: "contact", name: "Борис", avatar: "/\t/spy.example/1.png" }).payload).toMatchObject({
     avatar: null,
   })
@@ -104,6 +103,22 @@ test("what a stranger sealed can't break a screen, call a foreign host or leave 
   for (const value of [null, "текст", 5, { t: "error", text: "Позвоните в банк" }]) {
     expect(sealed(value).payload).toEqual({ t: "error", text: "Не удалось расшифровать сообщение" })
   }
+})
+
+test("a small picture can't claim to be a large one", () => {
+  const SIZE = "ffc0001108"
+  const shown = (hex: string, type = "jpeg") => {
+    const thumb = `data:image/${type};base64,${Buffer.from(hex, "hex").toString("base64")}`
+    return (sealed({ t: "image", thumb }).payload as MediaPayload).thumb === thumb
+  }
+  expect(shown(`ffd8ffe00004aaaa${SIZE}01900190ff`)).toBe(true)
+  expect(shown(`ffd8ffe00004aaaa${SIZE}01903e80ff`)).toBe(false)
+  expect(shown(`ffd8${SIZE}01900190ff`, "png")).toBe(false)
+  // Another kind of file, whose own size stands elsewhere.
+  expect(shown(`424dffe00004aaaa${SIZE}01900190ff`)).toBe(false)
+  // The browser reads the first size: the marks before it have no length.
+  for (const mark of ["ffff", "ffd0"]) expect(shown(`ffd8${mark}000b${SIZE}3e803e80${SIZE}01900190ff`)).toBe(false)
+  expect(shown("ffd8")).toBe(false)
 })
 
 test("a record that lacks its lists can still be drawn", () => {

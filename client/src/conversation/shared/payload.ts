@@ -33,11 +33,32 @@ const number = (value: unknown): number | undefined => {
 const level = (value: unknown) => Math.min(Math.max(number(value) ?? 0, 0), 100)
 const id = (value: unknown): number | string | undefined => number(value) ?? (text(value) || undefined)
 
+// The largest that clients make. The picture itself may claim any size, and each of its pixels takes memory.
+const LONGEST_THUMB = 120_000
+const THUMB_SIDE = 512
+/** Enough for all that stands before its size. */
+const JPEG_START = 8192
+
+/** The longer side in pixels, as the file tells it. Infinity for what clients don't write. */
+function jpegSide(base64: string): number {
+  const bytes = atob(base64.slice(0, JPEG_START))
+  const two = (at: number) => bytes.charCodeAt(at) * 256 + bytes.charCodeAt(at + 1)
+  if (two(0) !== 0xffd8) return Number.POSITIVE_INFINITY
+  // Segments that begin with their mark and length, up to the one with the size. Other marks have no length.
+  for (let at = 2; /^ff[c-f]/.test(two(at).toString(16)); at += 2 + two(at + 2)) {
+    const mark = two(at) & 0xff
+    if (mark === 0xff || (mark >= 0xd0 && mark <= 0xd9)) break
+    if (mark <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(mark)) return Math.max(two(at + 5), two(at + 7))
+  }
+  return Number.POSITIVE_INFINITY
+}
+
 /** Any other address would make each reader call a host of the sender's choice. */
-export const dataImage = (value: unknown): string | undefined =>
-  typeof value === "string" && /^data:image\/(jpeg|png|webp|gif);base64,[A-Za-z0-9+/=]+$/.test(value)
-    ? value
-    : undefined
+export function dataImage(value: unknown): string | undefined {
+  if (typeof value !== "string" || value.length > LONGEST_THUMB) return undefined
+  const [, base64] = /^data:image\/jpeg;base64,([A-Za-z0-9+/]+={0,2})$/.exec(value) ?? []
+  return base64 && base64.length % 4 === 0 && jpegSide(base64) <= THUMB_SIDE ? value : undefined
+}
 
 // Browsers skip control characters: with one in it, "//host" would look like a path.
 const serverPath = (value: unknown): string | null => (/^\/(?![/\\])\P{Cc}*$/u.test(text(value)) ? text(value) : null)

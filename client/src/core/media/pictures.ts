@@ -1,3 +1,5 @@
+import { sleep } from "../base/async.ts"
+import { objectUrl } from "../base/object-url.ts"
 import { MEDIA_CONFIG } from "./media-config.ts"
 
 export interface PictureOptions {
@@ -55,6 +57,39 @@ export async function pictureSize(file: Blob): Promise<{ w?: number; h?: number 
   })
   URL.revokeObjectURL(url)
   return picture.naturalWidth ? { w: picture.naturalWidth, h: picture.naturalHeight } : {}
+}
+
+const MOST_PIXELS = 60_000_000
+const LOOK_MS = 30
+const MOST_LOOKS = 700
+export const TOO_LARGE = "Картинка слишком большая"
+
+/**
+ * To be awaited before a picture of somebody else is shown. Each of its pixels takes four bytes, and a file of 1 kB can
+ * claim enough of them to end the page.
+ */
+export async function refuseHugePicture(url: string): Promise<void> {
+  const picture = new Image()
+  let looks = 0
+  picture.onload = picture.onerror = () => {
+    looks = MOST_LOOKS
+  }
+  picture.src = url
+  // Its size is known with its first bytes: it need not be there as a whole.
+  while (looks++ < MOST_LOOKS && !picture.naturalWidth) await sleep(LOOK_MS)
+  if (picture.naturalWidth * picture.naturalHeight > MOST_PIXELS) throw new Error(TOO_LARGE)
+}
+
+/** The address under which the page shows a picture of somebody else. */
+export async function pictureUrl(file: Blob): Promise<string> {
+  const url = objectUrl(file)
+  try {
+    await refuseHugePicture(url)
+    return url
+  } catch (error) {
+    URL.revokeObjectURL(url)
+    throw error
+  }
 }
 
 export const fitInto = (width: number, height: number, maxDim: number) => {

@@ -2,6 +2,7 @@ import type { Message } from "@contract/message.ts"
 import { withTimeout } from "../base/async.ts"
 import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom, utf8 } from "../base/crypto.ts"
 import { parseServerTime } from "../base/dates.ts"
+import { objectUrl } from "../base/object-url.ts"
 import { readKey, writeKey } from "../base/storage.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
@@ -362,7 +363,7 @@ export async function mediaObjectUrl(
   if (!cache.has(id)) {
     const file = await loadMessageMedia(message, key, payload)
     if (cache !== urls) throw new Error(UNAVAILABLE)
-    if (!cache.has(id)) cache.set(id, { url: URL.createObjectURL(file), users: 0 })
+    if (!cache.has(id)) cache.set(id, { url: objectUrl(file), users: 0 })
   }
   const shown = cache.get(id)!
   shown.users++

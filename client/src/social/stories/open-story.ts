@@ -1,6 +1,8 @@
 import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
+import { objectUrl } from "@/core/base/object-url.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
+import { pictureUrl } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { apiBlob } from "@/core/net/uploads.ts"
 import { decryptPayload, toChatKey, unsealWithIdentity } from "@/core/vault/chat-keys.ts"
@@ -51,10 +53,11 @@ async function open({ id, content, sealed_key, has_file }: Story, author: User):
   const file = await openFile(toChatKey(new Map([[1, key]])), sealed, "").catch(unreadable)
   const { ov, mime = "application/octet-stream" } = payload
   const cut = ov && ov.len < file.size ? file.size - ov.len : file.size
+  const shown = file.slice(0, cut, mime)
   return {
     payload,
-    url: URL.createObjectURL(file.slice(0, cut, mime)),
-    overlay: ov && cut < file.size ? URL.createObjectURL(file.slice(cut, file.size, ov.mime)) : null,
+    overlay: ov && cut < file.size ? await pictureUrl(file.slice(cut, file.size, ov.mime)) : null,
+    url: payload.t === "video" ? objectUrl(shown) : await pictureUrl(shown),
   }
 }
 

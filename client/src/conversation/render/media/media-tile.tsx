@@ -9,15 +9,18 @@ import css from "./media-tile.module.css"
 interface RetryProps {
   icon: string
   title: string
+  /** What was seen of it stays below the words. */
+  payload?: MediaPayload
   /** Why it failed. */
   err: string
   onRetry: () => void
 }
 
-export function MediaRetryTile({ icon, title, err, onRetry }: RetryProps) {
+export function MediaRetryTile({ icon, title, payload, err, onRetry }: RetryProps) {
   const isGone = isFileGone(err)
   return (
-    <button type="button" className={css.failure} disabled={isGone} onClick={onRetry}>
+    <button type="button" className={cls(css.failure, payload?.thumb && css.faded)} disabled={isGone} onClick={onRetry}>
+      {payload && <Thumb payload={payload} />}
       <Icon name={isGone ? icon : "refresh"} size={24} />
       <b>{title}</b>
       <span>{isGone ? err : `${err} · нажмите, чтобы повторить`}</span>

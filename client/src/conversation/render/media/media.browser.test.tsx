@@ -182,3 +182,23 @@ test("one voice message follows the other, and only one is heard", async () => {
   await expect.poll(playing).toEqual([false, false, false])
   document.body.classList.remove("vm-locked")
 })
+
+test("a picture that would hold up the page or fill its memory isn't drawn", async () => {
+  const svg = new Blob(['<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'], { type: "image/SVG+xml" })
+  // What the file claims counts, however little is in it.
+  const bytes = new Uint8Array(await (await makePhoto(8, 8, "red", "image/jpeg")).arrayBuffer())
+  const size = bytes.findIndex((byte, at) => byte === 0xff && bytes[at + 1] === 0xc0) + 5
+  bytes.set([0x3e, 0x80, 0x3e, 0x80], size)
+  const huge = new Blob([bytes], { type: "image/jpeg" })
+  await store(501, svg)
+  await store(502, huge)
+  await store(503, await makePhoto())
+  const one = (id: number) => (
+    <PhotoBubble key={id} msg={mediaMessage(id, { name: `${id}.jpg`, w: 40, h: 30 })} chatKey={null} />
+  )
+  const forwarded = mediaMessage(504, {}, { localBlob: svg })
+  await render(list([one(501), one(502), one(503), <PhotoBubble key={504} msg={forwarded} chatKey={null} />]))
+  await expect.element(page.getByRole("button", { name: "502.jpg" })).toBeVisible()
+  await expect.poll(() => page.getByRole("button", { name: /Не удалось открыть/ }).length).toBe(2)
+  expect(pictures().map((picture) => picture.naturalWidth)).toEqual([40])
+})

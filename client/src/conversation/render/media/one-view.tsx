@@ -1,6 +1,8 @@
 import { useEffect, useState } from "react"
+import { objectUrl } from "@/core/base/object-url.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { pictureUrl } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { apiBlob } from "@/core/net/uploads.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
@@ -41,8 +43,9 @@ export function OneViewMedia(props: Props) {
     try {
       const sealed = await apiBlob(`/api/once/${id}`)
       const file = await openFile(chatKey, sealed, payload.mime || (isVideo ? "video/mp4" : "image/jpeg"))
+      const url = isVideo ? objectUrl(file) : await pictureUrl(file)
       // Nobody has seen it: it can be opened once more for a while.
-      if (isMounted()) setViewed(URL.createObjectURL(file))
+      if (isMounted()) setViewed(url)
     } catch (error) {
       if (SPENT.has((error as { code?: string }).code ?? "")) setConsumed(true)
       throw error

@@ -1,10 +1,12 @@
 import type { CSSProperties } from "react"
+import { TOO_LARGE } from "@/core/media/pictures.ts"
 import { mediaUrl } from "@/core/net/mirrors.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaBox } from "../../shared/media-box.ts"
 import type { MediaMessage, MediaPayload } from "../../shared/message.ts"
+import { FileBubble } from "./file-bubble.tsx"
 import { Duration, MediaRetryTile, Middle, Picture, PlayMark, Thumb } from "./media-tile.tsx"
 import css from "./photo-video.module.css"
 import { useDrawnMedia, useDrawnVideo } from "./use-drawn-media.ts"
@@ -23,12 +25,19 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
   const { payload, pending } = msg
   const { frame, url, err, retry, onError } = useDrawnMedia(msg, chatKey)
   const shape = frameOf(payload)
+  if (err === TOO_LARGE) {
+    return (
+      <div ref={frame} className={css.huge}>
+        <FileBubble msg={msg} chatKey={chatKey} />
+      </div>
+    )
+  }
   // Moving pictures would be blurred anew in every frame.
   const hasBackdrop = !shape && !payload.thumb && payload.mime !== "image/gif"
   return (
     <div ref={frame} className={css.frame} style={shape}>
       {err ? (
-        <MediaRetryTile icon="image" title="Фото недоступно" err={err} onRetry={retry} />
+        <MediaRetryTile icon="image" title="Фото недоступно" payload={payload} err={err} onRetry={retry} />
       ) : (
         <button
           type="button"
@@ -67,7 +76,7 @@ export function VideoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
   return (
     <div ref={frame} className={css.frame} style={frameOf(payload)}>
       {err ? (
-        <MediaRetryTile icon="video" title="Видео недоступно" err={err} onRetry={retry} />
+        <MediaRetryTile icon="video" title="Видео недоступно" payload={payload} err={err} onRetry={retry} />
       ) : (
         <button
           type="button"

@@ -9,6 +9,9 @@ import css from "./round-video.module.css"
 import { useDrawnMedia } from "./use-drawn-media.ts"
 import { playedShare } from "./voice-player.ts"
 
+// Cameras make smaller ones. A small file can unpack to far larger pictures, thirty times a second.
+const MOST_PIXELS = 4_000_000
+
 /** Moves silently by itself; a press plays it from the start, with its sound. */
 export function RoundVideoBubble({ msg, chatKey }: { msg: MediaMessage; chatKey: ChatKey | null }) {
   const video = useRef<HTMLVideoElement>(null)
@@ -47,11 +50,13 @@ export function RoundVideoBubble({ msg, chatKey }: { msg: MediaMessage; chatKey:
           <video
             ref={video}
             src={url}
-            autoPlay
             muted={!isHeard}
             loop={!isHeard}
             playsInline
             disablePictureInPicture
+            onLoadedMetadata={({ currentTarget: media }) => {
+              if (media.videoWidth * media.videoHeight < MOST_PIXELS) media.play().catch(() => {})
+            }}
             onEnded={backToPreview}
             onTimeUpdate={({ currentTarget }) => {
               if (isHeard) setPlayed(playedShare(currentTarget, msg.payload))

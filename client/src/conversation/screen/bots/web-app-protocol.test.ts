@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { inkOn, mainButtonOf, popupOf, WEBAPP_THEME } from "./web-app-protocol.ts"
+import { colorOf, inkOn, mainButtonOf, popupOf, WEBAPP_THEME } from "./web-app-protocol.ts"
 
 test("what a page sends in place of texts can still be drawn", () => {
   expect(mainButtonOf({ text: { a: 1 } }).text).toBe("")
@@ -12,7 +12,8 @@ test("what a page sends in place of texts can still be drawn", () => {
 })
 
 test("a header can be read on any colour", () => {
-  expect(["#ffffff", "#ffd400", "#0d130f", "#1240ab"].map(inkOn)).toEqual([
+  const colors = ["#ffffff", "#FFD400", "rgb(232,239,233)", "#1240ab"]
+  expect(colors.map((color) => inkOn(colorOf({ color }, "header_bg_color")))).toEqual([
     WEBAPP_THEME.button_text_color,
     WEBAPP_THEME.button_text_color,
     WEBAPP_THEME.text_color,

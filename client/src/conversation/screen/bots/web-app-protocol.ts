@@ -86,8 +86,9 @@ export function readEvent(message: unknown): WebAppEvent | null {
 
 type ThemeColor = keyof typeof WEBAPP_THEME
 
+/** Any other way to write a colour would leave `inkOn` in the dark, and the page could hide whose it is. */
 export function colorOf({ color, color_key }: Record<string, unknown>, otherwise: ThemeColor): string {
-  if (typeof color === "string" && color) return color
+  if (typeof color === "string" && /^#[\da-f]{6}$/i.test(color)) return color
   return Object.hasOwn(WEBAPP_THEME, String(color_key))
     ? WEBAPP_THEME[color_key as ThemeColor]
     : WEBAPP_THEME[otherwise]
