@@ -1,9 +1,10 @@
+import type { ReactNode } from "react"
 import css from "./segments.module.css"
 
 export interface SegmentsProps<K extends string | number> {
   /** What is chosen here. */
   label: string
-  choices: readonly { readonly key: K; readonly label: string; readonly disabled?: boolean }[]
+  choices: readonly { readonly key: K; readonly label: ReactNode; readonly disabled?: boolean }[]
   /** One that is not among the choices marks none. */
   value: K | undefined
   onChange: (key: K) => void
