@@ -196,7 +196,8 @@ export const CallLinksSheet = lazyScreen(
 // Money.
 export const PremiumPanel = missing<{ wallet: WalletRecord | null; onChanged: () => void }>()
 export const GiftPicker = missing<{ open: boolean; onClose: () => void; peer: User; chatId: number }>()
-export const P2PInbox = missing<{ onBack: () => void }>()
+export const P2PDesk = lazyScreen(() => import("./exchange/p2p-desk.tsx").then((m) => m.P2PDesk))
+export const P2PInbox = lazyScreen(() => import("./exchange/p2p-inbox.tsx").then((m) => m.P2PInbox))
 export const P2PCaseScreen = missing<{ id: number; onBack: () => void; asScreen: boolean }>()
 
 // Services. What the hub shows of them it knows already (services/hub/views.tsx).

@@ -43,7 +43,7 @@ export interface WindowEvents {
   "vm:sticker-pack": PackTarget | undefined
   "vm:sticker-packs": undefined
   "vm:p2p-listing": undefined
-  "vm:p2p-seen": undefined
+  "vm:p2p-seen": { id: number }
   /** Sums are shown in roubles, or no longer. */
   "vm:show-rub": boolean
   "vm:need-vlm": { need?: number; amount?: number; reason?: string }

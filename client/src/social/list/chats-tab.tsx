@@ -68,7 +68,7 @@ export function ChatsTab({ activeId, onOpen, onOpenSettings, hiddenRequest, onHi
         <HomeScreen activeId={activeId} actions={actions} onCreate={setCreation} onOpenSettings={onOpenSettings} />
       </div>
       {archive && <ArchiveScreen activeId={activeId} actions={actions} onBack={closeArchive} />}
-      {p2p && P2PInbox && (
+      {p2p && (
         <div className={css.over}>
           <P2PInbox onBack={closeP2p} />
         </div>

@@ -5,7 +5,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
-import { CallLinksSheet, ChannelCreateForm, ContactsList, MyContactSheet, P2PInbox, PeoplePicker } from "@/screens.ts"
+import { CallLinksSheet, ChannelCreateForm, ContactsList, MyContactSheet, PeoplePicker } from "@/screens.ts"
 import { loadContacts } from "../people/contacts.ts"
 import { createGroupWithPhoto } from "./create-group.ts"
 import { listView } from "./list-view.ts"
@@ -84,17 +84,15 @@ function Menu({ onStep, onOpenSafe }: Pick<Props, "onStep"> & { onOpenSafe: () =
           sub="Лента постов для любой аудитории: подписчики, просмотры, статистика, реклама в USDT VLM"
           onClick={go("channel")}
         />
-        {P2PInbox && (
-          <Row
-            icon="exchange"
-            title="Объявление P2P"
-            sub="Продать USDT VLM за рубли. После выставления закрепится вверху чатов"
-            onClick={() => {
-              onStep(null)
-              listView.setState({ p2p: true })
-            }}
-          />
-        )}
+        <Row
+          icon="exchange"
+          title="Объявление P2P"
+          sub="Продать USDT VLM за рубли. После выставления закрепится вверху чатов"
+          onClick={() => {
+            onStep(null)
+            listView.setState({ p2p: true })
+          }}
+        />
         <Row
           icon="lock"
           title="Сейф"

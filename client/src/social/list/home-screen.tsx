@@ -7,7 +7,7 @@ import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Chevron, Empty, Icon, IconBtn, Screen, Sheet } from "@/core/ui/kit.ts"
-import { ChannelDiscover, FolderEditor, FolderManager, P2PInbox, StoriesBar } from "@/screens.ts"
+import { ChannelDiscover, FolderEditor, FolderManager, StoriesBar } from "@/screens.ts"
 import { OfflineBar } from "../offline-bar.tsx"
 import { useFolders } from "../shared/folders.ts"
 import { ChatList } from "./chat-list.tsx"
@@ -81,7 +81,7 @@ export function HomeScreen({ activeId, actions, onCreate, onOpenSettings }: Prop
           />
         )}
         {tab.id === "all" && <StoriesBar />}
-        {tab.id === "all" && P2PInbox && <P2pRow onClick={() => listView.setState({ p2p: true })} />}
+        {tab.id === "all" && <P2pRow onClick={() => listView.setState({ p2p: true })} />}
         <ChannelsRow onOpen={actions.onOpen} />
         {tab.id === "all" && archived.length > 0 && <ArchiveRow chats={archived} />}
         {shown.length > 0 ? (

@@ -1,0 +1,23 @@
+import type { ReactNode } from "react"
+import css from "./figures.module.css"
+
+interface Figure {
+  label: string
+  value: ReactNode
+  /** Held by something that is still open. */
+  isHeld?: boolean
+}
+
+/** A few numbers beside each other. */
+export function Figures({ of }: { of: Figure[] }) {
+  return (
+    <dl className={css.figures}>
+      {of.map(({ label, value, isHeld }) => (
+        <div key={label}>
+          <dd className={isHeld ? css.held : undefined}>{value}</dd>
+          <dt>{label}</dt>
+        </div>
+      ))}
+    </dl>
+  )
+}

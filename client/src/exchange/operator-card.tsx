@@ -1,0 +1,52 @@
+import type { OperatorOffer } from "@contract/p2p.ts"
+import { Avatar } from "@/core/ui/kit.ts"
+import { fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
+import row from "./list-row.module.css"
+import css from "./operator-card.module.css"
+
+interface Props {
+  op: OperatorOffer
+  onPick: () => void
+  /** Roubles for the whole sum. */
+  total?: number
+}
+
+const methodLabel = ({ type, bank }: OperatorOffer["banks"][number]) =>
+  type === "text" ? bank || "Реквизиты" : type === "sbp" ? ["СБП", bank].filter(Boolean).join(" · ") : "Карта"
+
+function statsLine({ stats }: OperatorOffer): string {
+  const { deals = 0, success_pct, avg_confirm_min, disputes_lost = 0 } = stats
+  return [
+    `${deals} сделок`,
+    success_pct !== undefined && ` · ${success_pct}% успешных`,
+    avg_confirm_min !== undefined && ` · ~${avg_confirm_min} мин`,
+    disputes_lost > 0 && ` · проиграно споров: ${disputes_lost}`,
+  ]
+    .filter(Boolean)
+    .join("")
+}
+
+/** One seller in a list of them. */
+export function OperatorCard({ op, onPick, total }: Props) {
+  const price = total === undefined ? op.price_rub && `${fmtVlm(op.price_rub)} ₽` : fmtRubExact(total)
+  const available = total === undefined && op.available !== undefined && ` · до ${fmtVlm(op.available, 0)}`
+  return (
+    <button type="button" className={row.row} onClick={onPick}>
+      <Avatar user={op.user} size={42} online={op.online} />
+      <span className={css.text}>
+        <span className={css.name}>
+          <b>@{op.user.username}</b>
+          {op.new && <span className="chip">новый</span>}
+        </span>
+        <span>{statsLine(op)}</span>
+        <span>{[...new Set(op.banks.map(methodLabel))].join(", ")}</span>
+      </span>
+      <span className={css.price}>
+        {price && <b>{price}</b>}
+        <span>
+          {fmtVlm(op.percent)}%{available}
+        </span>
+      </span>
+    </button>
+  )
+}

@@ -1,0 +1,198 @@
+import type { OrderAction, OrderReply, P2POrder, P2PRole } from "@contract/p2p.ts"
+import { useState } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
+import { api } from "@/core/net/api.ts"
+import type { ConfirmQuestion, TextQuestion } from "@/core/ui/dialogs.tsx"
+import { askConfirm, askText, Sheet, useToast } from "@/core/ui/kit.ts"
+import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
+import { pressPaid } from "./shared/paid-presses.ts"
+
+interface Step {
+  label: string
+  /** Class of its button. */
+  look: string
+  /** What is asked first: yes or no, or for words. */
+  ask?: ConfirmQuestion
+  askNote?: TextQuestion
+  done: string
+}
+
+/** What each action of an order is called and asks, in the order of the buttons. */
+function stepsOf(order: P2POrder, role: P2PRole): Partial<Record<OrderAction, Step>> {
+  const { status } = order
+  const isSeller = role === "operator"
+  const isDisputed = status === "disputed"
+  const isLate = !isSeller && status === "expired"
+  const amount = fmtRubExact(order.pay_total_rub)
+  return {
+    pay: {
+      label: "Я оплатил",
+      look: "primary",
+      ask: {
+        title: `Вы уже перевели ${amount}?`,
+        text: "Нажимайте, только когда перевод уже отправлен из вашего банка. Продавец получит уведомление и проверит поступление.",
+        confirmLabel: "Да, перевёл",
+      },
+      done: "Продавец получил уведомление",
+    },
+    confirm: {
+      label: isDisputed ? "Деньги получены — закрыть спор" : "Деньги получены",
+      look: status === "awaiting_payment" ? "outline" : "primary",
+      done: "Сделка завершена",
+    },
+    dispute: {
+      label: isSeller ? "Денег нет — спор" : isLate ? "Я оплатил позже — спор" : "Открыть спор",
+      look: "danger",
+      askNote: {
+        title: isSeller ? "Денег нет — открыть спор" : "Открыть спор",
+        text: isSeller
+          ? "Что не так: денег нет, другая сумма, платил другой человек?"
+          : isLate
+            ? "Когда и сколько вы перевели? Приложите чек в чате сделки."
+            : "Опишите, что случилось.",
+        maxLength: 2000,
+        confirmLabel: "Открыть спор",
+        danger: true,
+      },
+      done: "Спор открыт",
+    },
+    admit:
+      role === "customer"
+        ? {
+            label: isDisputed ? "Я не платил — закрыть спор" : "Я не платил",
+            look: "outline",
+            ask: {
+              title: "Вы не переводили деньги?",
+              text: isDisputed ? "Спор закроется в пользу продавца, сделка отменится." : "Сделка отменится.",
+              confirmLabel: "Да, я не платил",
+              danger: true,
+            },
+            done: "Сделка отменена",
+          }
+        : undefined,
+    cancel: {
+      label: "Отменить сделку",
+      look: "ghost",
+      ask: {
+        title: "Отменить сделку?",
+        text: "Отменяйте, только если вы не переводили деньги.",
+        confirmLabel: "Отменить сделку",
+        danger: true,
+      },
+      done: "Сделка отменена",
+    },
+    appeal: {
+      label: "Обжаловать решение",
+      look: "outline",
+      askNote: {
+        title: "Обжаловать решение",
+        text: "Почему решение неверное?",
+        maxLength: 1000,
+        required: true,
+        confirmLabel: "Отправить",
+      },
+      done: "Отправлено модератору",
+    },
+  }
+}
+
+const inviteStep = ({ status }: P2POrder): Step => ({
+  label: "Пригласить модератора",
+  look: "outline",
+  ask: {
+    title: "Пригласить модератора?",
+    text:
+      status === "disputed"
+        ? "Модератор прочитает всю переписку и решит спор."
+        : "Сделка остановится и будет ждать модератора: время не идёт, монеты заморожены, решение примет он. Закрыть сделку самим можно будет только в пользу другой стороны.",
+    confirmLabel: "Пригласить",
+  },
+  done: "Модератор приглашён",
+})
+
+interface Options {
+  id: number
+  onReply: (reply: OrderReply) => void
+  onChanged?: () => void
+}
+
+/** Asks what an action needs, and does it once however often it is pressed. */
+export function useOrderActions({ id, onReply, onChanged }: Options) {
+  const toast = useToast()
+  const once = useOneEffect()
+  const isMounted = useMounted()
+
+  const [runOrderAction, busy] = useAction(async (action: OrderAction, body: object, done: string) => {
+    const path = `/api/p2p/orders/${id}/${action}`
+    const request = (idemKey: string) => api<OrderReply>(path, { method: "POST", body, idemKey })
+    onReply(await once([action, body], request))
+    toast(done, "success")
+    onChanged?.()
+  })
+
+  const start = async (action: OrderAction, { ask, askNote, done }: Step) => {
+    if (ask && !(await askConfirm(ask))) return
+    // It is told until the service has heard it, also from the next page.
+    if (action === "pay") return void pressPaid(id).catch(() => {})
+    if (!askNote) return void runOrderAction(action, {}, done)
+    let note = await askText({ multiline: true, ...askNote })
+    // After a failure it is asked again, with the words from before.
+    while (note !== null && !(await runOrderAction(action, { note }, done)) && isMounted()) {
+      note = await askText({ multiline: true, ...askNote, initial: note })
+    }
+  }
+  return { busy, start }
+}
+
+interface Props {
+  order: P2POrder
+  role: P2PRole
+  actions: ReturnType<typeof useOrderActions>
+}
+
+/** Exactly what the service allows. */
+export function OrderButtons({ order, role, actions: { busy, start } }: Props) {
+  const [isConfirming, setConfirming] = useState(false)
+  const steps = Object.entries(stepsOf(order, role)) as [OrderAction, Step | undefined][]
+  const allowed = steps.flatMap(([action, step]) => (step && order.can[action] ? [{ action, step }] : []))
+  if (allowed.length === 0) return null
+  return (
+    <>
+      {allowed.map(({ action, step }) => (
+        <button
+          key={action}
+          type="button"
+          className={`btn block ${step.look}`}
+          disabled={busy}
+          onClick={() => (action === "confirm" ? setConfirming(true) : void start(action, step))}
+        >
+          {step.label}
+        </button>
+      ))}
+      <Sheet open={isConfirming} title="Деньги точно пришли?" onClose={() => setConfirming(false)}>
+        <p className="notice">
+          Откройте приложение банка и проверьте: пришло <b>{fmtRubExact(order.pay_total_rub)}</b>
+          {order.payer?.name && ` от ${order.payer.name}`}. Скриншот или уведомление — не доказательство. После
+          подтверждения {fmtVlm(order.amount_usdt)} {COIN} уйдут покупателю, отменить нельзя.
+        </p>
+        <button
+          type="button"
+          className="btn primary block"
+          disabled={busy}
+          onClick={() => {
+            setConfirming(false)
+            void start("confirm", stepsOf(order, role).confirm!)
+          }}
+        >
+          Да, деньги на счёте
+        </button>
+      </Sheet>
+    </>
+  )
+}
+
+/** For the chat, which offers it in its own words. */
+export const inviteModerator = (order: P2POrder, { start }: ReturnType<typeof useOrderActions>) =>
+  start("invite", inviteStep(order))

@@ -1,0 +1,38 @@
+import type { ServerTime } from "@contract/common.ts"
+import { useEffect, useRef, useState } from "react"
+import { parseServerTime } from "@/core/base/dates.ts"
+import { orderTimeMs } from "./shared/p2p-marks.ts"
+
+type Time = ServerTime | null | undefined
+
+/** "19.12, 15:30" */
+export const formatDealTime = (time: Time): string =>
+  parseServerTime(time)?.toLocaleString("ru-RU", {
+    ...{ day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" },
+  }) ?? "—"
+
+const two = (value: number) => String(value).padStart(2, "0")
+
+/** What is left until then: "1:02:05", "1:05", "0:00". `now`: milliseconds of the service's clock. */
+export function formatCountdown(deadline: Time, now: number): string {
+  if (!deadline) return ""
+  const left = Math.max(0, Math.floor((orderTimeMs(deadline) - now) / 1000))
+  const [hours, minutes, seconds] = [Math.floor(left / 3600), Math.floor(left / 60) % 60, left % 60]
+  return hours ? `${hours}:${two(minutes)}:${two(seconds)}` : `${minutes}:${two(seconds)}`
+}
+
+/**
+ * Milliseconds of the service's clock, drawn anew every second while `active`. `serverNow`: its time in the last answer.
+ * The device's own clock may be an hour off, and a deadline then long over.
+ */
+export function useNowTicker(active: boolean, serverNow: Time): number {
+  const [, tick] = useState(0)
+  const answer = useRef({ serverNow, at: performance.now() })
+  if (answer.current.serverNow !== serverNow) answer.current = { serverNow, at: performance.now() }
+  useEffect(() => {
+    if (!active) return
+    const timer = setInterval(() => tick((count) => count + 1), 1000)
+    return () => clearInterval(timer)
+  }, [active])
+  return orderTimeMs(serverNow) + (active ? performance.now() - answer.current.at : 0)
+}

@@ -1,0 +1,93 @@
+import type { OrderReply } from "@contract/p2p.ts"
+import { createStore } from "zustand/vanilla"
+import { readDraft, writeDraft } from "@/conversation/shared/drafts.ts"
+import { draftKey } from "@/conversation/shared/use-draft.ts"
+import { sleep } from "@/core/base/async.ts"
+import { askBeforeLoss } from "@/core/base/unsent.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+import { type ApiError, api, newIdempotencyKey } from "@/core/net/api.ts"
+import { isAnswered } from "@/core/net/one-effect.ts"
+import { getAccountId } from "@/core/net/session.ts"
+import { askConfirm } from "@/core/ui/kit.ts"
+
+// "Я оплатил" is pressed just back from the bank's app, often before the network is there. If it got lost, time would run
+// out and the coins would go back to the seller, with the money already sent.
+
+const AGAIN_MS = 3000
+
+/** Deals whose press has no answer yet. */
+export const paidPresses = createStore<readonly number[]>(() => [])
+
+const running = new Map<number, Promise<OrderReply>>()
+let stop = new AbortController()
+onAccountWipe(() => {
+  stop.abort()
+  stop = new AbortController()
+  running.clear()
+  paidPresses.setState([], true)
+})
+askBeforeLoss(() => running.size > 0)
+
+const storeKey = () => draftKey("p2p_paid", getAccountId() ?? 0)
+
+/** The keys of the requests, by order. */
+function readPresses(): Record<string, string> {
+  try {
+    return (JSON.parse(readDraft(storeKey()) || "{}") as Record<string, string> | null) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+function keep(id: number, key: string | null) {
+  const { [id]: _, ...rest } = readPresses()
+  const next = key ? { ...rest, [id]: key } : rest
+  writeDraft(storeKey(), Object.keys(next).length ? JSON.stringify(next) : null)
+  paidPresses.setState((ids) => [...ids.filter((one) => one !== id), ...(key ? [id] : [])], true)
+}
+
+const isFinal = (error: Partial<ApiError>) => isAnswered(error) || error.code === "PASSWORD_CANCELLED"
+
+async function deliver(id: number, idemKey: string, { signal }: AbortController): Promise<OrderReply> {
+  for (;;) {
+    try {
+      return await api<OrderReply>(`/api/p2p/orders/${id}/paid`, { method: "POST", body: {}, idemKey, signal })
+    } catch (error) {
+      signal.throwIfAborted()
+      if (isFinal(error as Partial<ApiError>)) throw error
+      await sleep(AGAIN_MS, signal)
+    }
+  }
+}
+
+async function run(id: number, idemKey: string): Promise<OrderReply> {
+  const current = stop
+  try {
+    keep(id, idemKey)
+    return await deliver(id, idemKey, current)
+  } catch (error) {
+    // Wherever the person is by now: their money may be gone.
+    const text = (error as Error).message
+    if (!current.signal.aborted) void askConfirm({ title: `Сделка #${id}: оплата не отмечена`, text, alert: true })
+    throw error
+  } finally {
+    if (!current.signal.aborted) {
+      running.delete(id)
+      keep(id, null)
+    }
+  }
+}
+
+function start(id: number, idemKey: string): Promise<OrderReply> {
+  const job = running.get(id) ?? run(id, idemKey)
+  running.set(id, job)
+  return job
+}
+
+/** Marks the payment, however long that takes. Fails only when the service has refused. */
+export const pressPaid = (id: number): Promise<OrderReply> => start(id, readPresses()[id] ?? newIdempotencyKey())
+
+/** Goes on with what the last page could not tell. */
+export function resumePresses(): void {
+  for (const [id, key] of Object.entries(readPresses())) start(Number(id), key).catch(() => {})
+}
