@@ -4,6 +4,7 @@ import type { BroadcastEvents, BroadcastSignals, LiveInfo } from "./broadcasts.t
 import type { CallCheck, CallEvents, CallSignals } from "./calls.ts"
 import type { CommentEvents } from "./channels.ts"
 import type { ChatEvents, ChatSignals } from "./chat.ts"
+import type { DealEvents } from "./deals.ts"
 import type { FolderEvents } from "./folders.ts"
 import type { GroupCallEvents, GroupCallSignals, RoomAnswer } from "./group-calls.ts"
 import type { LiveEvents, LiveSignals } from "./live-location.ts"
@@ -20,6 +21,7 @@ export interface SocketEvents
     BroadcastEvents,
     ChatEvents,
     CommentEvents,
+    DealEvents,
     FolderEvents,
     GroupCallEvents,
     MessageEvents,

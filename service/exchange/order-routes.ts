@@ -1,8 +1,9 @@
 import type { OrderAction, OrderMessageReply, OrderReply } from "../../contract/p2p.ts"
+import { LARGEST_FORM } from "../base/attachments.ts"
 import { badInput, forbidden, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { LARGEST_MESSAGE, messageFile, sendMessage } from "./order-chat.ts"
+import { messageFile, sendMessage } from "./order-chat.ts"
 import { activeOrders, ordersTable } from "./order-records.ts"
 import { canDo } from "./order-rules.ts"
 import { orderReply, sideOf } from "./order-views.ts"
@@ -44,7 +45,7 @@ export function orders(app: Service) {
       if (!form) throw badInput("Нужна форма с сообщением")
       return { message: await sendMessage(app, order, side, form, user.id) }
     },
-    { limit: LARGEST_MESSAGE },
+    { limit: LARGEST_FORM },
   )
   http.get(`${ORDER}/files/:message{[0-9]+}`, ({ user, params }) =>
     messageFile(app, openOrder(user.id, params.id).order, params.message),

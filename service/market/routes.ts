@@ -1,2 +1,3 @@
+export { deals } from "./deal-routes.ts"
 export { products } from "./products.ts"
 export { profile } from "./profile.ts"

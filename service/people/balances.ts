@@ -10,7 +10,7 @@ export const MILLION = 1_000_000
 export const readAmount = (value: unknown): number =>
   typeof value === "number" && value >= 0 && value < 1e9 ? Math.round(value * MILLION) : Number.NaN
 
-interface EntryInfo {
+export interface EntryInfo {
   /** What the person reads in their history. */
   type: TxType
   /** The channel's account of what it was earned with. */

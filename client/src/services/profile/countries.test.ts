@@ -10,7 +10,7 @@ test.each([
 test.each([
   [" kz", "Казахстан"],
   ["росс", "Россия"],
-  ["рус", ""],
+  ["рус", "Беларусь"],
 ])("looking for «%s» finds «%s»", (typed, names) => {
   const found = findCountries(FALLBACK_COUNTRIES, typed).map(({ name }) => name)
   expect(found.join()).toBe(names)
