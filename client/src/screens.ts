@@ -37,7 +37,6 @@ export const LoginApprovals = lazyScreen(() =>
 /** Runs the call engines, draws the call screens and keeps the link up to date. */
 export const CallHost = lazyScreen(() => import("./calls/screen/call-host.tsx").then((m) => m.CallHost))
 export const LegalHost = missing<{ onSupport: () => void }>()
-export const NeedFundsHost = missing()
 export const PopupAdScheduler = missing<{ review: boolean; blocked: boolean; resting: boolean }>()
 
 // The shell.
@@ -194,6 +193,14 @@ export const CallLinksSheet = lazyScreen(
 )
 
 // Money.
+export const DepositPanel = lazyScreen(() => import("./wallet/deposit/deposit-panel.tsx").then((m) => m.DepositPanel))
+export const DepositSheet = lazyScreen(() => import("./wallet/deposit/deposit-sheet.tsx").then((m) => m.DepositSheet), {
+  overlay: true,
+})
+export const NeedFundsHost = lazyScreen(
+  () => import("./wallet/deposit/need-funds-host.tsx").then((m) => m.NeedFundsHost),
+  { overlay: true },
+)
 export const PremiumPanel = missing<{ wallet: WalletRecord | null; onChanged: () => void }>()
 export const GiftPicker = missing<{ open: boolean; onClose: () => void; peer: User; chatId: number }>()
 export const P2PDesk = lazyScreen(() => import("./exchange/p2p-desk.tsx").then((m) => m.P2PDesk))

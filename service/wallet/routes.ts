@@ -1,3 +1,6 @@
+export { deposits } from "./deposits.ts"
+export { cardDeposits } from "./deposits-card.ts"
+export { payPages } from "./deposits-pages.ts"
 export { gifts } from "./gifts.ts"
 export { giveaways } from "./giveaways.ts"
 export { payouts } from "./payouts.ts"

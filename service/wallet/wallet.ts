@@ -5,6 +5,7 @@ import type { Service } from "../base/service.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { type BalanceEntry, balanceOf, cashableOf, entriesOfUser, frozenSums, MILLION } from "../people/balances.ts"
 import { personFor } from "../people/people.ts"
+import { RUB_METHODS } from "./deposits-store.ts"
 import { RUB_PER_USDT } from "./rates.ts"
 
 const MAX_PAGE = 50
@@ -19,8 +20,8 @@ export function wallet(app: Service) {
       frozen: frozen / MILLION,
       premium: accounts.isPremium(user),
       rub_per_usdt: RUB_PER_USDT,
-      ton_deposit: false,
-      rub_methods: [],
+      ton_deposit: true,
+      rub_methods: RUB_METHODS,
       payout: { enabled: true, ...RULES.payout, withdrawable: cashableOf(app, user.id) / MILLION },
     }
   })

@@ -50,6 +50,8 @@ export interface Place {
   deal: DealPrefill | null
   shop: string | null
   listing: number | null
+  /** What a payment lacked, and its price. */
+  needFunds: { need?: number; amount?: number } | null
   newSession: SocketEvents["session:new"] | null
   passwordChange: boolean
 }
@@ -84,6 +86,7 @@ export function createNavigation(has: (tab: AppTab) => boolean): Navigation {
     deal: null,
     shop: null,
     listing: null,
+    needFunds: null,
     newSession: null,
     passwordChange: false,
   }))

@@ -35,7 +35,7 @@ const STARTED_MS = 1500
 /** What floats above the tabs: some always there and unseen, most of it opened by a request. */
 export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: boolean }) {
   const { app, place, calls } = parts
-  const { rules, join, qr, deal, shop, listing, caseId, newSession, passwordChange } = useStore(place)
+  const { rules, join, qr, deal, shop, listing, needFunds, caseId, newSession, passwordChange } = useStore(place)
   const { user, tourDue, finishTour } = useApp(({ user, tourDue, finishTour }) => ({ user, tourDue, finishTour }))
   const calling = useStore(calls, (state) => state.busy)
   const callsWanted = useStore(calls, (state) => state.wanted)
@@ -124,10 +124,10 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <StaffKycReview />
         </Unasked>
       )}
-      {NeedFundsHost && (
-        <Unasked>
-          <NeedFundsHost />
-        </Unasked>
+      {needFunds && (
+        <Asked name="пополнение" onClose={clear({ needFunds: null })}>
+          <NeedFundsHost request={needFunds} onClose={clear({ needFunds: null })} />
+        </Asked>
       )}
       {P2PCaseScreen && caseId !== null && (
         <Asked name="спор" onClose={clear({ caseId: null })}>

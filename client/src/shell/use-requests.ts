@@ -94,6 +94,7 @@ export function useRequests(parts: ShellParts): void {
       listen("vm:open-rules", (section) => place.setState({ rules: { section: section ?? null } })),
       listen("vm:open-manage", (request) => place.openManage(request ?? {})),
       listen("vm:open-hidden", (request) => place.openHidden(request?.focus ?? null)),
+      listen("vm:need-vlm", (needFunds) => place.setState({ needFunds: needFunds ?? {} })),
       listen("vm:open-case", (id) => Number(id) && place.setState({ caseId: Number(id) })),
       listen("vm:call-user", (request) => void callUser(request?.user as User, request?.type, parts)),
     ]

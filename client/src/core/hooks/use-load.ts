@@ -13,18 +13,21 @@ export interface Load<T> {
   setData: (next: T | ((old: T | undefined) => T)) => void
 }
 
-interface LoadOptions {
+interface LoadOptions<T> {
   /** Socket events that reload. */
   on?: ReloadEvents
-  /** Milliseconds from each answer to the next load: on a slow line, too, every load has the time it takes. */
-  every?: number
+  /**
+   * Milliseconds from each answer to the next load: on a slow line, too, every load has the time it takes. It may depend
+   * on the answer; undefined ends it.
+   */
+  every?: number | ((data: T | undefined) => number | undefined)
 }
 
 /** Loads when shown and when `deps` change; the answer of the latest run counts. */
 export function useLoad<T>(
   load: (signal: AbortSignal) => Promise<T>,
   deps: DependencyList,
-  { on = [], every }: LoadOptions = {},
+  { on = [], every }: LoadOptions<T> = {},
 ): Load<T> {
   const [state, setState] = useState<{ data?: T; error?: Error; loading: boolean }>({ loading: true })
   const begin = useRef(latest()).current
@@ -62,11 +65,12 @@ export function useLoad<T>(
 
   useReloadOn(on, reload)
 
+  const wait = typeof every === "function" ? every(state.data) : every
   useEffect(() => {
-    if (!every || state.loading) return
-    const timer = setTimeout(reload, every)
+    if (!wait || state.loading) return
+    const timer = setTimeout(reload, wait)
     return () => clearTimeout(timer)
-  }, [every, state, reload])
+  }, [wait, state, reload])
 
   const setData = useCallback(
     (next: T | ((old: T | undefined) => T)) => {

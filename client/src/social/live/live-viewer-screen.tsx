@@ -9,6 +9,7 @@ import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, Icon, IconBtn, Spinner, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
+import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
 import css from "./live.module.css"
 import { LiveOverlay } from "./live-overlay.tsx"
 import { useLivePlayer } from "./live-player.ts"
@@ -114,7 +115,10 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
     })
     if (!sure) return
     const body = { expected_price: price }
-    await showAnswer(api<LivePrivate>(`/api/channels/${chat.id}/private`, { method: "POST", body }))
+    await showAnswer(api<LivePrivate>(`/api/channels/${chat.id}/private`, { method: "POST", body })).catch((error) => {
+      if (!isNeedVlm(error)) throw error
+      needVlm(error)
+    })
   })
   const [end] = useAction(() => api(`/api/channel-privates/${talk?.id}/end`, { method: "POST" }))
 

@@ -1,0 +1,94 @@
+import type { RubDeposit } from "@contract/deposits.ts"
+import type { ReactNode } from "react"
+import { Icon, Spinner } from "@/core/ui/kit.ts"
+import { fmtCoin, fmtRubExact } from "../shared/money.ts"
+import css from "./deposit.module.css"
+import { arrivedText } from "./rub-deposit.ts"
+
+interface FrameProps {
+  title?: string
+  /** To the list of requests, where there is one. */
+  onBack?: () => void
+  children: ReactNode
+}
+
+export function DepositCard({ title, onBack, children }: FrameProps) {
+  return (
+    <section className="card">
+      {onBack && <BackToList onBack={onBack} />}
+      {title && <h2>{title}</h2>}
+      {children}
+    </section>
+  )
+}
+
+export function BackToList({ onBack }: { onBack: () => void }) {
+  return (
+    <button type="button" className={css.back} onClick={onBack}>
+      ← К списку заявок
+    </button>
+  )
+}
+
+/** Fields with their button, which Enter presses too. */
+export function DepositStep({ onSubmit, children }: { onSubmit: () => unknown; children: ReactNode }) {
+  return (
+    <form
+      className={css.step}
+      onSubmit={(event) => {
+        event.preventDefault()
+        onSubmit()
+      }}
+    >
+      {children}
+    </form>
+  )
+}
+
+/** What goes on without the person. */
+export function Busy({ children }: { children: ReactNode }) {
+  return (
+    <div className={css.busy} role="status">
+      <Spinner />
+      <span>{children}</span>
+    </div>
+  )
+}
+
+export function PaidDeposit({ deposit, onBack }: { deposit: RubDeposit; onBack?: () => void }) {
+  return (
+    <DepositCard onBack={onBack}>
+      <div className={css.paid} role="status">
+        <Icon name="check" size={28} />
+        {arrivedText(deposit)}
+      </div>
+    </DepositCard>
+  )
+}
+
+interface DueProps {
+  name: string
+  deposit: RubDeposit
+  /** Until it lapses. */
+  left: string | null
+}
+
+export function DepositDue({ name, deposit, left }: DueProps) {
+  const { id, rub, pay_rub, vlm } = deposit
+  return (
+    <div className={css.due}>
+      <div>
+        <span className="hint">
+          {name} · заявка №{id}
+        </span>
+        <strong>{fmtRubExact(pay_rub || rub)}</strong>
+        <span className="hint">Придёт {fmtCoin(vlm)}</span>
+      </div>
+      {left && (
+        <span className="chip" role="timer">
+          {left}
+        </span>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,53 @@
+import type { WalletRecord } from "@contract/wallet.ts"
+import { useState } from "react"
+import { Segments, Waiting } from "@/core/ui/kit.ts"
+import { fmtCoin } from "../shared/money.ts"
+import css from "./deposit.module.css"
+import { RubDepositList } from "./rub-deposit-list.tsx"
+import { TonDeposit } from "./ton-deposit.tsx"
+
+export interface DepositPanelProps {
+  open?: boolean
+  onClose: () => void
+  wallet: WalletRecord | null
+  /** Why there is no wallet, and what loads it again. */
+  walletError?: string
+  onRetry?: () => void
+  /** Opens the exchange on that side. */
+  onRub: (side: "buy") => void
+  /** What is missing, in the currency. */
+  need?: number
+}
+
+/** Every way to top up that the wallet offers. */
+export function DepositPanel(props: DepositPanelProps) {
+  const { open = true, wallet, walletError, onRetry } = props
+  if (!wallet) return <Waiting error={walletError} onRetry={onRetry} />
+  // It begins anew with each opening.
+  return <Ways key={`${open} ${wallet.ton_deposit}`} {...props} wallet={wallet} />
+}
+
+const methodsOf = ({ rub_methods, card_deposit }: WalletRecord) =>
+  rub_methods ?? (card_deposit ? [{ key: "cardpay", title: "карта" }] : [])
+
+function Ways({ wallet, need = 0 }: DepositPanelProps & { wallet: WalletRecord }) {
+  const hasTon = wallet.ton_deposit
+  const [way, setWay] = useState<"ton" | "rub">(hasTon ? "ton" : "rub")
+  const methods = methodsOf(wallet)
+  return (
+    <div className={css.panel}>
+      {need > 0 && (
+        <p className="notice">
+          Не хватает <b>{fmtCoin(need)}</b>. Пополните кошелёк USDT в сети TON или купите монеты за рубли.
+        </p>
+      )}
+      <Segments
+        label="Чем пополнить"
+        choices={[...(hasTon ? [{ key: "ton", label: "USDT (TON)" } as const] : []), { key: "rub", label: "За рубли" }]}
+        value={way}
+        onChange={setWay}
+      />
+      {way === "ton" ? <TonDeposit /> : methods.length > 0 && <RubDepositList need={need} methods={methods} />}
+    </div>
+  )
+}

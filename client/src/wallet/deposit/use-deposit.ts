@@ -1,0 +1,27 @@
+import type { RubDeposit, RubDepositReply } from "@contract/deposits.ts"
+import { useEffect, useRef } from "react"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+import { isDepositActive } from "./rub-deposit.ts"
+
+/** Follows a request until it ends, and looks again when money has come: it may be paid after its time. */
+export function useDeposit(
+  initial: RubDeposit,
+  { every, onChange }: { every: (deposit: RubDeposit) => number; onChange?: () => void },
+) {
+  const { data, setData, reload } = useLoad(
+    async (signal) => (await api<RubDepositReply>(`/api/vlm/deposit/rub/${initial.id}`, { signal })).deposit,
+    [initial.id],
+    {
+      on: ["vlm:updated"],
+      every: (latest = initial) => (isDepositActive(latest) ? every(latest) : undefined),
+    },
+  )
+  const deposit = data ?? initial
+  const changed = useRef(onChange)
+  changed.current = onChange
+  const state = [deposit.status, deposit.stage, Boolean(deposit.pay_url)].join()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever it changes
+  useEffect(() => changed.current?.(), [state])
+  return { deposit, setDeposit: setData, reload }
+}

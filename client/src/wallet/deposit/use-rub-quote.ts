@@ -1,0 +1,61 @@
+import type { DepositQuote } from "@contract/deposits.ts"
+import { useEffect, useState } from "react"
+import { sleep } from "@/core/base/async.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+import { readSum, typedSum } from "../shared/money.ts"
+
+export type Unit = "rub" | "vlm"
+
+const TYPING_MS = 300
+const RETRY_MS = 3000
+
+export type RubQuoteState = ReturnType<typeof useRubQuote>
+
+/** The sum of a new request, and what the service says to it. */
+export function useRubQuote(methodKey: string, need: number) {
+  const [unit, setUnit] = useState<Unit>(need > 0 ? "vlm" : "rub")
+  const [text, setText] = useState(need > 0 ? String(Math.ceil(need)) : "")
+  const amount = readSum(text) ?? 0
+  const asked = `method=${methodKey}&${unit}=${amount}`
+  const { data, error, reload } = useLoad(
+    async (signal) => {
+      await sleep(TYPING_MS, signal)
+      return { asked, quote: await api<DepositQuote>(`/api/vlm/deposit/rub/quote?${asked}`, { signal }) }
+    },
+    [asked],
+  )
+  useEffect(() => {
+    if (!error) return
+    const timer = setTimeout(reload, RETRY_MS)
+    return () => clearTimeout(timer)
+  }, [error, reload])
+
+  const terms = data?.quote
+  // Only for the very sum that stands there, or another one would be paid.
+  const quote = terms && data.asked === asked && terms.rub > 0 && terms.vlm > 0 ? terms : null
+  const { min_rub, max_rub } = terms ?? {}
+  const isWithin = quote !== null && quote.rub >= (min_rub || 0) && quote.rub <= (max_rub || Number.POSITIVE_INFINITY)
+
+  return {
+    unit,
+    text,
+    amount,
+    quote,
+    /** Rate and limits, which don't depend on the sum. */
+    terms,
+    error,
+    canOrder: isWithin,
+    isOutside: quote !== null && !isWithin,
+    type: (typed: string) => setText(typedSum(typed)),
+    choose(next: Unit) {
+      if (next === unit) return
+      if (quote) setText(String(quote[next]))
+      setUnit(next)
+    },
+    preset(rub: number) {
+      setUnit("rub")
+      setText(String(rub))
+    },
+  }
+}

@@ -1,0 +1,97 @@
+import type { Page } from "playwright/test"
+import decodeQr from "qr/decode.js"
+import sharp from "sharp"
+import { expect, loseAnswer, test } from "../harness/page.ts"
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
+
+async function readQr(picture: Buffer): Promise<string> {
+  const { data, info } = await sharp(picture).resize(900).ensureAlpha().raw().toBuffer({ resolveWithObject: true })
+  return decodeQr({ width: info.width, height: info.height, data })
+}
+
+test("whoever lacks money for a private gets it by card and by a QR code, once each, though every answer is lost", async ({
+  browser,
+  person,
+  service,
+}) => {
+  const [host, viewer] = [await person("Анна"), await person("Борис")]
+  const [anna, boris] = [host.page, viewer.page]
+  const ask = async ({ page, tokens }: typeof host, method: string, path: string, body = {}) => {
+    const headers = { Authorization: `Bearer ${tokens.access_token}` }
+    return (await page.request.fetch(path, { method, headers, ...body })).json()
+  }
+  const { chat } = await ask(host, "POST", "/api/channels", { data: { name: "Эфир", is_public: true, adult: true } })
+  await service.tell("clock", { advance_ms: 600_000 })
+  await ask(host, "PATCH", `/api/channels/${chat.id}`, { multipart: { private_price: "150" } })
+  await ask(viewer, "POST", "/api/profile/adult-confirm")
+  await ask(viewer, "POST", `/api/channels/${chat.id}/join`, { data: {} })
+  await button(anna, /^Эфир/).click()
+  await button(anna, "Действия").click()
+  await anna.getByText("Начать трансляцию").click()
+  await anna.getByRole("button", { name: "Начать трансляцию" }).last().click()
+  await button(boris, /^Эфир/).click()
+  await button(boris, /Смотреть/).click()
+  const askPrivate = async () => {
+    await button(boris, /Приват/).click()
+    await button(boris, /^Позвать/).click()
+  }
+  await askPrivate()
+
+  const sheet = boris.getByRole("dialog", { name: "Пополнить" })
+  const requests = "/api/vlm/deposit/rub"
+  /** It reaches the service, and the page never hears of it. */
+  const pressInVain = async (name: string | RegExp, path: string) => {
+    await loseAnswer(boris, `**${path}`)
+    const lost = boris.waitForEvent("requestfailed", (request) => new URL(request.url()).pathname === path)
+    await button(boris, name).click()
+    await lost
+  }
+  await expect(sheet.getByText("Не хватает 50 USDT VLM")).toBeVisible()
+  await button(boris, "За рубли").click()
+  await button(boris, /^Картой/).click()
+  await button(boris, "В рублях").click()
+  await boris.getByLabel("Сумма").fill("1919")
+  await expect(sheet.getByText("Придёт 20,01 USDT VLM")).toBeVisible()
+  await pressInVain(/^Оплатить 1\s919 ₽ картой/, requests)
+  await button(boris, /^Оплатить 1\s919 ₽ картой/).click()
+
+  await boris.getByLabel("Номер карты").fill("4111111111111111")
+  await boris.getByLabel("ММ/ГГ").fill("1230")
+  await boris.getByLabel("CVC").fill("737")
+  await pressInVain(/^Оплатить 1\s919 ₽/, `${requests}/1/card`)
+  for (const code of ["1111", "1234"]) {
+    await boris.getByLabel("Код из SMS").fill(code)
+    await pressInVain("Подтвердить", `${requests}/1/card-code`)
+    if (code === "1111") await expect(sheet.getByText("Неверный код.")).toBeVisible()
+  }
+  await expect(sheet.getByText("Зачислено +20,01 USDT VLM")).toBeVisible()
+  await expect(sheet.getByText("Не хватает 29,99 USDT VLM")).toBeVisible()
+
+  await button(boris, "← К списку заявок").click()
+  await button(boris, /^Пополнение по СБП от/).click()
+  await boris.getByLabel(/^Номер телефона/).fill("89123456789")
+  await pressInVain(/^Получить QR на 2\s803 ₽/, requests)
+  await button(boris, /^Получить QR на 2\s803 ₽/).click()
+  const link = await readQr(await boris.getByAltText("QR для оплаты по СБП").screenshot())
+  const phone = await browser.newPage()
+  await service.tell("lose-next", { method: "POST", path: new URL(link).pathname })
+  for (const _ of ["lost", "answered"]) {
+    await phone.goto(link)
+    await expect(phone.getByRole("heading", { name: /2\s803 ₽|Оплачено/ })).toBeVisible()
+    const pay = phone.getByRole("button", { name: "Оплатить" })
+    if (await pay.isVisible()) await pay.click()
+  }
+  await expect(phone.getByText("Оплачено ✓")).toBeVisible()
+  await phone.context().close()
+  await expect(sheet.getByText("Зачислено +30 USDT VLM")).toBeVisible()
+  await expect(sheet.getByText("Не хватает")).toHaveCount(0)
+
+  const { items } = await ask(viewer, "GET", "/api/vlm/history?dir=in")
+  expect(items.map(({ amount }: { amount: number }) => amount)).toEqual([30, 20.008341, 100])
+  await boris.keyboard.press("Escape")
+  await askPrivate()
+  await button(anna, "Принять").click()
+  await expect(boris.getByText("Ведущий в привате")).toHaveCount(0)
+  await expect(button(boris, "Моя камера")).toBeVisible()
+})
