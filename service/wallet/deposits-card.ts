@@ -1,5 +1,6 @@
 import type { CardLiveState, RubDepositReply } from "../../contract/deposits.ts"
 import { badInput, Failure } from "../base/failure.ts"
+import type { Call } from "../base/http.ts"
 import type { Service } from "../base/service.ts"
 import { depositTable, depositView, ownDeposit, stageOf, type Verdict } from "./deposits-store.ts"
 
@@ -15,13 +16,14 @@ export function cardDeposits(app: Service) {
   const table = depositTable(app)
   const path = "/api/vlm/deposit/rub/:id"
 
-  http.post(`${path}/card`, ({ user, params, body, origin }): RubDepositReply => {
+  const takeCard = ({ user, params, body, origin }: Call): RubDepositReply => {
     const deposit = ownDeposit(app, user.id, params.id)
     if (deposit.end || deposit.step !== "card") throw notNow("По этой заявке карта уже передана")
     const [pan, exp, cvc] = [digitsOf(body.pan), digitsOf(body.exp), digitsOf(body.cvc)]
     if (pan.length < 16 || exp.length !== 4 || cvc.length < 3) throw badInput("Проверьте данные карты")
     return { deposit: depositView(table.put({ ...deposit, step: "queued", step_at: clock.now() }), origin) }
-  })
+  }
+  http.post(`${path}/card`, takeCard, { secret: ["pan", "exp", "cvc"] })
 
   http.get(`${path}/card-live`, ({ user, params }): CardLiveState => {
     const deposit = ownDeposit(app, user.id, params.id)
@@ -48,13 +50,14 @@ export function cardDeposits(app: Service) {
     if (deposit.end || deposit.step !== "code") throw notNow("Банк сейчас не ждёт код")
     return deposit
   }
-  http.post(`${path}/card-code`, ({ user, params, body }) => {
+  const takeCode = ({ user, params, body }: Call) => {
     const deposit = waiting(user.id, params.id)
     const code = digitsOf(body.code)
     if (!code) throw badInput("Введите код")
     const verdict = CODES[code] ?? "wrong"
     table.put({ ...deposit, verdict, codes: deposit.codes + 1, step: "typing", step_at: clock.now() })
-  })
+  }
+  http.post(`${path}/card-code`, takeCode, { secret: ["code"] })
   http.post(`${path}/card-resend`, ({ user, params }) => {
     table.put({ ...waiting(user.id, params.id), code_error: undefined })
   })
