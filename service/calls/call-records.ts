@@ -40,6 +40,8 @@ export const callStore = shared(({ state }) => {
     table,
     /** Ringing or running, the oldest first. */
     live: () => byLife(true),
+    /** Where this person calls or talks. */
+    placesOf: (userId: number) => byLife(true).flatMap(({ tabs }) => tabs[userId] ?? []),
     movedBetween: (person: number, other: number) =>
       table.filter((call) => call.moved_to !== undefined && isBetween(call, person, other)).at(-1)?.moved_to,
     liveBetween: (person: number, other: number) => byLife(true).find((call) => isBetween(call, person, other)),

@@ -85,10 +85,7 @@ export function calls(app: Service) {
   /** Where somebody talks or calls, with one person or several. A page that has gone keeps no other from ringing. */
   const talkOf = (userId: number) => {
     const open = sockets.socketsOf(userId).map(tabOf)
-    const places = [
-      ...store.live().map(({ tabs }) => tabs[userId]),
-      ...groups.all().map((call) => groups.seatOf(call, userId)),
-    ]
+    const places = [...store.placesOf(userId), ...groups.all().map((call) => groups.seatOf(call, userId))]
     return places.find((place) => place && open.includes(place.tab))
   }
   /** In another tab of the same browser, which has one microphone. */

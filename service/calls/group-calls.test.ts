@@ -128,6 +128,25 @@ test("during a group's call only its own page hears of another one, and the page
   await expect.poll(() => beside.send("call:check", toBoris)).toMatchObject({ ok: true })
 })
 
+test("who talks in one tab enters no call in another, until that one is closed", async () => {
+  const { people, tabs } = await open(2)
+  const [anna, boris] = people as [Person, Person]
+  const [annas, boriss] = tabs as [Tab, Tab]
+  const beside = await anna.tab("2")
+  await talk([boris, anna], [boriss, annas])
+  const call = await openGroup([anna, boris])
+  await beside.send("gcall:start", call)
+  expect(await beside.hears()).toContain("gcall:error")
+  expect(await boriss.hears()).not.toContain("gcall:ring")
+  annas.socket.disconnect()
+  await expect
+    .poll(async () => {
+      await beside.send("gcall:start", call)
+      return beside.hears()
+    })
+    .toContain("gcall:joined")
+})
+
 test("who may not begin a group's call may enter it; whoever is removed is out", async () => {
   const { people, tabs } = await open(2)
   const [anna, boris] = people as [Person, Person]

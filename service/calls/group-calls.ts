@@ -150,6 +150,15 @@ export function groupCalls(app: Service) {
     return call && isHere(call, event) ? call : undefined
   }
 
+  /** With one person, in another tab of the same browser: both calls would hear the one microphone. */
+  const talksBeside = ({ user, session, socket }: SocketCall) => {
+    const open = sockets.socketsOf(user.id).map(tabOf)
+    const isBeside = ({ tab }: { tab: string }) => tab !== tabOf(socket) && open.includes(tab)
+    return callStore(app)
+      .placesOf(user.id)
+      .some((place) => place.session === session.id && isBeside(place))
+  }
+
   const withPeers = (call: GroupCallRecord, userId: number) => ({
     ...ops.roomFor(call, userId),
     peers: inside(call).flatMap(({ user_id }) => (user_id === userId ? [] : [user_id])),
@@ -192,6 +201,7 @@ export function groupCalls(app: Service) {
     const tab = tabOf(socket)
     let call: GroupCallRecord
     try {
+      if (talksBeside(event)) throw new Failure(409, "Вы уже разговариваете в другой вкладке")
       call = openCall(event)
     } catch (error) {
       if (!(error instanceof Failure)) throw error

@@ -210,6 +210,7 @@ export function createGroupEngine(app: AppStore, notify: (text: string, kind?: "
     }
     const capture = createCapture(stream, captureHost(mine), { muted, camOff })
     mine.capture = capture
+    if (call_type === "video" && !capture.camera()) update({ camOff: true })
     if (hasNativeRoute()) {
       window.__vmCallBypass = true
       endOwed = true

@@ -6,6 +6,7 @@ import { newSendId } from "@/core/net/api.ts"
 import {
   createTimers,
   preferVp8,
+  reserveVideo,
   senderOf,
   sendVideo,
   statsOf,
@@ -151,6 +152,8 @@ export function createMesh(host: MeshHost) {
         const isLost = iceRestart && stateOf(pc) === "have-local-offer"
         // What the last one doesn't have yet comes with its answer, or with the browser's next question.
         if (stateOf(pc) !== "stable" && !isLost) return
+        // Whoever made the first offer can't make the next one: a camera that is switched on later needs its place.
+        reserveVideo(pc, "recvonly", host.stream)
         preferVp8(pc)
         await pc.setLocalDescription(await pc.createOffer({ iceRestart }))
         await waitIceGathering(pc, 2000)

@@ -163,10 +163,17 @@ async function openFront(audio: MediaTrackConstraints | false): Promise<MediaStr
 
 const MICROPHONE = { echoCancellation: true, noiseSuppression: true, autoGainControl: true }
 
+const isMissing = (error: unknown) => /^(Devices)?NotFound(Error)?$/.test((error as Error | null)?.name ?? "")
+
+/** The microphone, and for a call with pictures the camera, if there is one. */
 export async function getCallMedia(video: boolean): Promise<MediaStream> {
-  return applyNoiseSuppression(
-    video ? await openFront(MICROPHONE) : await getMedia({ audio: MICROPHONE, video: false }),
-  )
+  const openVoice = () => getMedia({ audio: MICROPHONE, video: false })
+  if (!video) return applyNoiseSuppression(await openVoice())
+  const stream = await openFront(MICROPHONE).catch((error) => {
+    if (isMissing(error)) return openVoice()
+    throw error
+  })
+  return applyNoiseSuppression(stream)
 }
 
 export const openCamera = async (): Promise<MediaStreamTrack> => (await openFront(false)).getVideoTracks()[0]!
@@ -228,6 +235,11 @@ export function videoTransceiver(pc: RTCPeerConnection | null): RTCRtpTransceive
     return (kindOf(transceiver) ?? (/video/i.test(mid ?? "") ? "video" : "")) === "video"
   }
   return pc?.getTransceivers().find(isVideo) ?? null
+}
+
+/** An offer with a place for pictures: without it the other side's could never be answered. */
+export function reserveVideo(pc: RTCPeerConnection, direction: "sendrecv" | "recvonly", stream: MediaStream): void {
+  if (!videoTransceiver(pc)) pc.addTransceiver("video", { direction, streams: [stream] })
 }
 
 /**

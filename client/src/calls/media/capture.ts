@@ -1,6 +1,8 @@
 import { runSerial } from "@/core/base/async.ts"
 import { listen } from "@/core/base/window-events.ts"
+import { loadSegmenter } from "../shared/segmenter.ts"
 import {
+  canMaskVoice,
   createVoiceMask,
   getVoiceMaskPref,
   type MaskKind,
@@ -46,6 +48,12 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
   const onMask = runSerial()
   let [muted, camOff] = [first.muted === true, first.camOff === true]
   let mask: VoiceMask | null = null
+  /** The voice's mask, also while no microphone is there to wear it. */
+  let worn: MaskKind | null = null
+  /** What goes out of the voice. While the mask is missing, that is a silent rest of it. */
+  let voice = stream.getAudioTracks()[0]
+  /** The room is hidden, also while the camera is away. */
+  let blurred = false
   let screen: MediaStreamTrack | null = null
   let isFlipping = false
   let isPaused = false
@@ -62,7 +70,10 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     // The sender may be gone: the next connection gets the tracks of then.
     await host.send("video", track).catch((error) => console.warn("[call] video", error))
   }
-  const sendVoice = (track: MediaStreamTrack | undefined) => host.send("audio", track ?? null).catch(() => {})
+  const sendVoice = (track: MediaStreamTrack | undefined) => {
+    voice = track
+    return host.send("audio", track ?? null).catch(() => {})
+  }
 
   /** Puts a newly opened camera in; false when the call is over. */
   async function takeCamera(track: MediaStreamTrack): Promise<boolean> {
@@ -86,35 +97,35 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     if (track) track.enabled = !on
   }
 
-  /** The device is gone, as when a headset is unplugged: the next one takes over. */
-  async function replaceMicrophone() {
+  /** The device is gone, as when a headset is unplugged: the next one takes over, with the mask of before. */
+  async function restoreVoice() {
     const old = microphone()
-    if (isOver || !old || old.readyState === "live") return
+    const isLost = old?.readyState !== "live"
+    if (isOver || !old || !(isLost || (worn && !mask))) return
     try {
-      const next = (await getCallMedia(false)).getAudioTracks()[0]!
-      if (isOver) return next.stop()
-      stream.removeTrack(old)
-      stream.addTrack(next)
-      next.enabled = !muted
-      watchMicrophone()
-      publish()
+      if (isLost) {
+        const next = (await getCallMedia(false)).getAudioTracks()[0]!
+        if (isOver) return next.stop()
+        stream.removeTrack(old)
+        stream.addTrack(next)
+        next.enabled = !muted
+        watchMicrophone()
+        publish()
+      }
       await onMask(async () => {
-        const kind = mask?.kind
         dropMask()
-        // Without it nobody hears the voice.
-        if (kind) await putMaskOn(kind)
-        else await sendVoice(next)
+        await (worn ? putMaskOn(worn) : sendVoice(microphone()))
       })
       log("microphone:next")
-    } catch {
+    } catch (error) {
       if (isOver) return
       setMuted(true)
       dropMask()
-      void sendVoice(microphone())
-      host.show({ voiceMask: null, muted, maskError: "Микрофон отключился" })
+      const isBack = microphone()?.readyState === "live"
+      host.show({ muted, maskError: isBack ? `${(error as Error).message}. Микрофон выключен` : "Микрофон отключился" })
     }
   }
-  const watchMicrophone = () => microphone()?.addEventListener("ended", () => void onMedia(replaceMicrophone))
+  const watchMicrophone = () => microphone()?.addEventListener("ended", () => void onMedia(restoreVoice))
 
   function dropMask() {
     mask?.close()
@@ -127,6 +138,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
         if (isOver || mask !== made) return
         setMuted(true)
         void sendVoice(microphone())
+        worn = null
         dropMask()
         log("mask-failed")
         const maskError = "Маска голоса перестала работать — микрофон выключен"
@@ -135,6 +147,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     })
     if (isOver) return made.close()
     mask = made
+    worn = kind
     await sendVoice(made.track)
     log(`mask:${kind}`)
     host.show({ voiceMask: kind, maskError: null })
@@ -186,7 +199,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
   }
   /** Nobody would notice that with another camera their room shows. */
   const blurAsBefore = async (track: MediaStreamTrack) => {
-    if (!isBlurred(camera())) return track
+    if (!blurred) return track
     return blurCameraTrack(track).catch((error) => {
       track.stop()
       throw error
@@ -207,16 +220,31 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     void reopen()
   }
   async function setBlur(on: boolean) {
-    const before = camera()
-    if (!before || isBlurred(before) === on) return
     // What it needs may take long to load: the camera's other switches must not wait for it.
-    const blurred = on ? await blurCameraTrack(before) : null
+    if (on && camera()) await loadSegmenter("VIDEO")
     await onMedia(async () => {
-      const track = camera()
-      if (isOver || track !== before) return void blurred?.__release()
-      if (await takeCamera(blurred ?? (isBlurred(track) ? track.__release() : track))) log(on ? "blur:on" : "blur:off")
+      // Another one perhaps than at the press. One that is away comes back as it is wished now.
+      const track = liveCamera()
+      if (track && !isOver && isBlurred(track) !== on) {
+        const next = isBlurred(track) ? track.__release() : await blurCameraTrack(track)
+        if (await takeCamera(next)) log(on ? "blur:on" : "blur:off")
+      }
+      blurred = on
     })
   }
+  /** Where there was none. */
+  const addCamera = () =>
+    onMedia(async () => {
+      if (isOver || liveCamera()) return
+      let track: MediaStreamTrack
+      try {
+        track = await blurAsBefore(await openCamera())
+      } catch (error) {
+        throw new Error(mediaErrorText(error, "Не удалось включить камеру"))
+      }
+      camOff = false
+      if (await takeCamera(track)) host.show({ camOff })
+    })
   const onVisibility = () => (document.hidden ? pause() : resume())
   document.addEventListener("visibilitychange", onVisibility)
   const stopListening = listen("app:state", ({ isActive }) => (isActive ? resume() : pause()))
@@ -232,44 +260,38 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     /** What goes out now, for a new connection. */
     tracks: (): MediaStreamTrack[] => {
       const video = host.sendScreen ? liveCamera() : (screen ?? liveCamera())
-      return [mask?.track ?? microphone(), video].filter((track) => track !== undefined && track !== null)
+      return [voice, video].filter((track) => track !== undefined && track !== null)
     },
     screen: () => screen,
+    isBlurred: () => blurred,
     /** Nothing of that kind is to be heard or seen now. */
     isOff: (kind: "audio" | "video") => (kind === "audio" ? muted : camOff || !liveCamera()),
 
-    toggleMute() {
+    async toggleMute() {
       if (!microphone()) return
-      setMuted(!muted)
+      const wasMuted = muted
+      const isBare = () => wasMuted && worn !== null && mask === null
+      // Switched on before its mask is there, it would be heard as it is.
+      if (isBare()) await onMedia(restoreVoice)
+      if (isOver || isBare()) return
+      setMuted(!wasMuted)
       host.show({ muted, maskError: null })
-      if (!muted) void onMedia(replaceMicrophone)
+      if (wasMuted) void onMedia(restoreVoice)
     },
     mute() {
       setMuted(true)
       host.show({ muted })
     },
-    toggleCam() {
-      camOff = !camOff
+    toggleCam(): Promise<void> | undefined {
       const track = camera()
-      if (track) track.enabled = !camOff
+      if (!track) return addCamera()
+      camOff = !camOff
+      track.enabled = !camOff
       host.show({ camOff })
       void sendCamera(liveCamera())
       void reopen()
     },
-
-    /** Adds a camera where there was none. */
-    addCamera: () =>
-      onMedia(async () => {
-        if (isOver || liveCamera()) return
-        let track: MediaStreamTrack
-        try {
-          track = await openCamera()
-        } catch (error) {
-          throw new Error(mediaErrorText(error, "Не удалось включить камеру"))
-        }
-        camOff = false
-        if (await takeCamera(track)) host.show({ camOff })
-      }),
+    addCamera,
     dropCamera: () =>
       onMedia(async () => {
         await sendCamera(null)
@@ -318,13 +340,14 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       if (kind) saveVoiceMaskPref({ kind })
       return onMask(async () => {
         if (isOver) return
-        if (kind && !mask) return putMaskOn(kind)
+        if (kind && !mask && microphone()?.readyState === "live") return putMaskOn(kind)
         if (kind) mask?.set(kind)
-        else if (mask) {
+        else if (worn) {
           await sendVoice(microphone())
           dropMask()
           log("mask:off")
         }
+        worn = kind
         host.show({ voiceMask: kind, maskError: null })
       })
     },
@@ -338,7 +361,9 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
           await putMaskOn(wanted)
         } catch (error) {
           setMuted(true)
-          host.show({ voiceMask: null, muted: true, maskError: `${(error as Error).message}. Микрофон выключен` })
+          // Where none can be put on, the person can't take it off either, and could never speak.
+          if (canMaskVoice()) worn = wanted
+          host.show({ voiceMask: worn, muted: true, maskError: `${(error as Error).message}. Микрофон выключен` })
         }
       }),
 

@@ -172,8 +172,7 @@ export function createCallEngine(app: AppStore, onMoved: (to: CallMoved) => void
     toggleMute: () => talk()?.capture?.toggleMute(),
     toggleCam() {
       const { call } = view()
-      if (call?.call_type === "audio") return media.showFace(!call.myVideo)
-      talk()?.capture?.toggleCam()
+      return call?.call_type === "audio" ? media.showFace(!call.myVideo) : talk()?.capture?.toggleCam()
     },
     switchCamera: async () => talk()?.capture?.switchCamera(),
     shareScreen: media.shareScreen,

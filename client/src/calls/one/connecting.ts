@@ -8,6 +8,7 @@ import {
   getCallMedia,
   mediaErrorText,
   preferVp8,
+  reserveVideo,
   videoTransceiver,
   waitIceGathering,
 } from "../media/call-media.ts"
@@ -54,12 +55,10 @@ export function createConnecting(app: AppStore, current: CurrentCall, media: Own
       if (!isOn(mine)) return
       const pc = mine.link.open(servers, relay)
       await mine.link.addTracks(capture.tracks(), capture.stream)
-      if (call_type === "audio") {
-        try {
-          pc.addTransceiver("video", { direction: "sendrecv", streams: [capture.stream] })
-        } catch (error) {
-          if (!hasIosCallAudio()) throw error
-        }
+      try {
+        reserveVideo(pc, call_type === "audio" ? "sendrecv" : "recvonly", capture.stream)
+      } catch (error) {
+        if (!hasIosCallAudio()) throw error
       }
       preferVp8(pc)
       await pc.setLocalDescription(await pc.createOffer())

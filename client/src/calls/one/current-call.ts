@@ -5,7 +5,6 @@ import { createStore } from "zustand/vanilla"
 import { raise } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { endCallKit } from "@/core/notifications/callkit.ts"
-import { isBlurred } from "../media/blur.ts"
 import { type CallDiag, createCallDiag } from "../media/call-diag.ts"
 import { createTimers, fetchIceServers } from "../media/call-media.ts"
 import type { Capture } from "../media/capture.ts"
@@ -191,7 +190,7 @@ export function createCurrentCall(app: AppStore, { onReleased, onMoved, onFree }
     /** The call goes on as a group call, with what was switched on and off. */
     moveTo(to: { chat_id: number; call_type: CallKind }) {
       const { muted = false, camOff = false, speaker, voiceMask, chat_id, call_id } = view().call ?? {}
-      const blurred = isBlurred(talk?.capture?.camera())
+      const blurred = talk?.capture?.isBlurred()
       release("moved", { ...to, muted, camOff, speaker, voiceMask, blurred, moved: { chat_id, call_id } })
     },
   }

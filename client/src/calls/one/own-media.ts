@@ -21,6 +21,7 @@ export function createOwnMedia({ store, view, update, isOn, talk, send, audio }:
       publish: (localStream) => isOn(mine) && store.setState({ localStream }),
       log: mine.diag.log,
     })
+    if (view().call?.call_type === "video" && !mine.capture.camera()) update({ camOff: true })
     return mine.capture
   }
   // The system can end a screen as well.
@@ -49,7 +50,7 @@ export function createOwnMedia({ store, view, update, isOn, talk, send, audio }:
     lookAtOneself(mine: Talk) {
       getCallMedia(true).then(
         (stream) => {
-          if (isOn(mine) && !mine.capture) open(mine, stream)
+          if (isOn(mine) && !mine.capture && stream.getVideoTracks().length > 0) open(mine, stream)
           else stopAll(stream)
         },
         () => {},

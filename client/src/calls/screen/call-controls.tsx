@@ -23,8 +23,10 @@ interface CallButtonProps {
   iconStyle?: CSSProperties
   title?: string
   disabled?: boolean
-  /** Switched on. */
+  /** Looks switched on. */
   on?: boolean
+  /** For a name that stays the same: one that changes says it already. */
+  pressed?: boolean
   look?: "hang" | "accept"
   onClick?: () => void
 }
@@ -37,6 +39,7 @@ export function CallButton({
   title,
   disabled,
   on,
+  pressed,
   look,
   onClick,
 }: CallButtonProps) {
@@ -46,7 +49,7 @@ export function CallButton({
       className={cls(css.button, on && css.on, look && css[look])}
       title={title}
       aria-label={title ?? label}
-      aria-pressed={on}
+      aria-pressed={pressed}
       disabled={disabled}
       onClick={onClick}
     >
@@ -188,6 +191,7 @@ export function VoiceMaskPicker({ value = null, onSet, row, onPicked }: PickerPr
           icon="mask"
           title="Маска голоса"
           on={value !== null}
+          pressed={value !== null}
           disabled={busy}
           onClick={() => setOpen(true)}
         />

@@ -91,8 +91,7 @@ export function PillButtons({ muted, hangUp = "Завершить", onToggleMute
     <>
       <IconBtn
         name={muted ? "micOff" : "mic"}
-        title="Микрофон"
-        aria-pressed={muted}
+        title={muted ? "Включить микрофон" : "Выключить микрофон"}
         className={cls(css.pillButton, muted && css.off)}
         size={20}
         onClick={onToggleMute}

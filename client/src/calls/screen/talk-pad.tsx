@@ -120,6 +120,7 @@ export function useTalkPad({ call, actions, localStream, isActive, camera, onAdd
         label="Ещё"
         icon="more"
         on={moreOpen || (maskInMenu && Boolean(call.voiceMask))}
+        pressed={moreOpen}
         disabled={menu.length === 0 && !maskInMenu}
         onClick={() => setMoreOpen(!moreOpen)}
       />

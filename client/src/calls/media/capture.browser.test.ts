@@ -1,0 +1,91 @@
+import { expect, test, vi } from "vitest"
+import { userEvent } from "vitest/browser"
+import { setNoiseSuppression } from "../shared/noise-suppression.ts"
+import { createCapture } from "./capture.ts"
+
+// What finds the person is heavy, and tested beside it.
+vi.mock("../shared/segmenter.ts", () => ({ loadSegmenter: () => loading }))
+vi.mock("./blur.ts", () => ({
+  isBlurred: (track?: MediaStreamTrack) => track !== undefined && blurred.has(track),
+  async blurCameraTrack(camera: MediaStreamTrack) {
+    await loading
+    const track = Object.assign(camera.clone(), { __release: () => camera })
+    blurred.add(track)
+    return track
+  },
+}))
+const blurred = new Set<MediaStreamTrack>()
+let loading: Promise<unknown> = Promise.resolve()
+
+const openMicrophone = () => new AudioContext().createMediaStreamDestination().stream.getAudioTracks()[0]!
+const openCamera = () => {
+  const canvas = document.createElement("canvas")
+  canvas.getContext("2d")
+  return canvas.captureStream().getVideoTracks()[0]!
+}
+const getUserMedia = vi.spyOn(navigator.mediaDevices, "getUserMedia")
+const open = async ({ audio, video }: MediaStreamConstraints = {}) =>
+  new MediaStream([...(audio ? [openMicrophone()] : []), ...(video ? [openCamera()] : [])])
+
+/** What the others would hear and see. */
+function begin(tracks: MediaStreamTrack[]) {
+  setNoiseSuppression(false)
+  getUserMedia.mockImplementation(open)
+  const sent: MediaStreamTrack[] = []
+  const shown: Record<string, unknown> = {}
+  const capture = createCapture(new MediaStream(tracks), {
+    async send(_, track) {
+      if (track) sent.push(track)
+    },
+    show: (patch) => void Object.assign(shown, patch),
+    publish() {},
+  })
+  return { capture, sent, shown }
+}
+
+test("a voice with a mask goes out with it also over the microphone that is plugged in later", async () => {
+  const headset = openMicrophone()
+  const { capture, sent, shown } = begin([headset])
+  // Browsers make no sound before the first press.
+  await userEvent.click(document.body)
+  await capture.setVoiceMask("robot")
+  const unmasked = [headset]
+  getUserMedia.mockRejectedValue(new DOMException("", "NotFoundError"))
+  headset.stop()
+  headset.dispatchEvent(new Event("ended"))
+  await vi.waitFor(() => expect(shown).toMatchObject({ muted: true, voiceMask: "robot" }))
+
+  getUserMedia.mockImplementation(async (wish) => {
+    const stream = await open(wish)
+    unmasked.push(...stream.getAudioTracks())
+    return stream
+  })
+  const before = sent.length
+  capture.toggleMute()
+  await vi.waitFor(() => expect(sent.length).toBeGreaterThan(before))
+  expect(unmasked).toHaveLength(2)
+  for (const track of [...sent, ...capture.tracks()]) expect(unmasked).not.toContain(track)
+  expect(capture.tracks()[0]!.readyState).toBe("live")
+  capture.close()
+})
+
+test("a room that was blurred shows neither after the camera was off nor in another camera", async () => {
+  const { capture, sent } = begin([openMicrophone(), openCamera()])
+  let arrive = () => {}
+  loading = new Promise<void>((done) => {
+    arrive = done
+  })
+  const blurring = capture.setBlur(true)
+  // While it loads.
+  await capture.switchCamera()
+  arrive()
+  await blurring
+  expect(blurred).toContain(capture.camera())
+  const before = sent.length
+  await capture.dropCamera()
+  await capture.addCamera()
+  await capture.switchCamera()
+  expect(sent.length).toBeGreaterThan(before)
+  for (const track of sent.slice(before)) expect(blurred).toContain(track)
+  capture.close()
+})
