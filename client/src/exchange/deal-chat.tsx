@@ -1,18 +1,8 @@
 import type { OrderMessageReply, P2PMessage, P2POrder, P2PRole } from "@contract/p2p.ts"
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
-import { useDraft } from "@/conversation/shared/use-draft.ts"
+import { useLayoutEffect, useRef } from "react"
 import { formatListTime } from "@/core/base/dates.ts"
-import { askBeforeLoss } from "@/core/base/unsent.ts"
-import { onAccountWipe } from "@/core/base/wipe.ts"
-import { useAction } from "@/core/hooks/use-action.ts"
-import { shortFileName } from "@/core/media/file-name.ts"
-import { ApiError, api } from "@/core/net/api.ts"
-import { isAnswered, oneEffect } from "@/core/net/one-effect.ts"
-import { withLimit } from "@/core/net/uploads.ts"
-import { cls } from "@/core/ui/cls.ts"
-import { Icon, IconBtn, Spinner } from "@/core/ui/kit.ts"
-import { AttachmentPreview } from "@/services/shared/attachment-preview.tsx"
-import { heicToJpeg } from "@/services/shared/deal-files.ts"
+import { Icon } from "@/core/ui/kit.ts"
+import { TalkField, type TalkFieldProps, TalkMessage } from "@/services/shared/talk.tsx"
 import css from "./deal-chat.module.css"
 import { isClosedDeal, senderName } from "./order-texts.ts"
 import { orderTimeMs } from "./shared/p2p-marks.ts"
@@ -29,28 +19,11 @@ export interface DealChatProps {
   onInvite?: () => void
 }
 
-/** What waits in a deal's chat until it is sent, also while the chat is closed. */
-interface Waiting {
-  once: ReturnType<typeof oneEffect>
-  file?: File
-}
-const waitingIn = new Map<number, Waiting>()
-onAccountWipe(() => waitingIn.clear())
-askBeforeLoss(() => [...waitingIn.values()].some(({ file }) => file))
-
-function waitingOf(id: number): Waiting {
-  const waiting = waitingIn.get(id) ?? { once: oneEffect() }
-  waitingIn.set(id, waiting)
-  return waiting
-}
-
-const SILENCE_MS = 60_000
 const NEAR_END = 60
-const MAX_TEXT = 2000
-const ATTACH: Record<P2PRole, [label: string, title: string]> = {
-  operator: ["Выписка", "Приложить выписку"],
-  customer: ["Чек", "Приложить чек перевода"],
-  moderator: ["Файл", "Приложить файл"],
+const ATTACH: Record<P2PRole, TalkFieldProps<never>["attach"]> = {
+  operator: { label: "Выписка", title: "Приложить выписку" },
+  customer: { label: "Чек", title: "Приложить чек перевода" },
+  moderator: { label: "Файл", title: "Приложить файл" },
 }
 
 const canWrite = (order: P2POrder) =>
@@ -102,7 +75,15 @@ export function DealChat({ order, role, messages, onSent, filePath, sendPath, on
         )}
       </div>
       {canWrite(order) ? (
-        <MessageField key={order.id} orderId={order.id} role={role} sendPath={sendPath} onSent={onSent} />
+        <TalkField<OrderMessageReply>
+          key={order.id}
+          name={`p2p_${order.id}`}
+          path={sendPath}
+          placeholder="Сообщение"
+          attach={ATTACH[role]}
+          withFile={role === "customer" ? { receipt: "1" } : undefined}
+          onSent={({ message }) => onSent(message)}
+        />
       ) : (
         <p className={css.note}>Сделка закрыта. Переписка сохранена — её можно открыть здесь в любой момент.</p>
       )}
@@ -122,134 +103,20 @@ interface MessageProps {
 
 function Message({ message, own, path, onLoaded }: MessageProps) {
   const { sender, text, file, kind, created_at } = message
+  const time = formatListTime(created_at)
   if (sender === "system") {
     return (
       <p className={css.system}>
-        {text} <time>{formatListTime(created_at)}</time>
+        {text} <time>{time}</time>
       </p>
     )
   }
   return (
-    <div className={cls(css.message, own && css.own)}>
-      {!own && <b className={cls(sender === "moderator" && css.moderator)}>{senderName(sender)}</b>}
-      {text && <p>{text}</p>}
-      {file && <AttachmentPreview path={path} file={file} onLoaded={onLoaded} />}
-      <span className={css.meta}>
-        {kind && <i>{kind === "receipt" ? "чек" : "выписка"}</i>}
-        <time>{formatListTime(created_at)}</time>
-      </span>
-    </div>
-  )
-}
-
-type FieldProps = Pick<DealChatProps, "role" | "sendPath" | "onSent"> & { orderId: number }
-
-function MessageField({ orderId, role, sendPath, onSent }: FieldProps) {
-  const [text, setText] = useDraft(`p2p_${orderId}`)
-  const waiting = waitingOf(orderId)
-  const [file, showFile] = useState(waiting.file)
-  const setFile = (next: File | undefined) => {
-    waiting.file = next
-    showFile(next)
-  }
-  const [label, title] = ATTACH[role]
-
-  const post = (idemKey: string, words: string, ready: File | null) => {
-    const formData = new FormData()
-    if (words) formData.set("text", words)
-    if (ready) formData.set("file", ready)
-    if (ready && role === "customer") formData.set("receipt", "1")
-    return withLimit(SILENCE_MS, undefined, (signal, onUpload) =>
-      api<OrderMessageReply>(sendPath, { method: "POST", formData, idemKey, signal, onUpload }),
-    )
-  }
-  const [send, busy] = useAction(async (picked: File | undefined) => {
-    const words = text.trim()
-    if (!words && !picked) return
-    const asked = [words, picked?.name, picked?.size, picked?.lastModified]
-    try {
-      const { message } = await waiting.once(
-        asked,
-        (idemKey, ready: File | null) => post(idemKey, words, ready),
-        async () => (picked ? heicToJpeg(picked) : null),
-      )
-      // What was typed since stays.
-      setText((now) => (now.trimStart().startsWith(words) ? now.trimStart().slice(words.length).trimStart() : now))
-      setFile(undefined)
-      onSent(message)
-    } catch (error) {
-      // Without an answer it waits for the next try; what was refused would be refused again.
-      if (!(error instanceof ApiError) || isAnswered(error)) setFile(undefined)
-      throw error
-    }
-  })
-  const pick = (picked: File | undefined) => {
-    if (!picked) return
-    setFile(picked)
-    void send(picked)
-  }
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing) void send(file)
-  }
-
-  return (
-    <>
-      {file && (
-        <div className={css.file}>
-          {busy ? <Spinner size={18} /> : <Icon name="warn" size={18} />}
-          <span>
-            {shortFileName(file.name)}
-            <small>{busy ? "отправляется…" : "не отправлено"}</small>
-          </span>
-          {!busy && (
-            <>
-              <button type="button" className="btn sm" onClick={() => void send(file)}>
-                Повторить
-              </button>
-              <IconBtn name="close" size={18} title="Убрать файл" onClick={() => setFile(undefined)} />
-            </>
-          )}
-        </div>
-      )}
-      <div className={css.field}>
-        <label className={`btn ghost sm ${css.attach}`} title={title} aria-disabled={busy}>
-          <Icon name="attach" size={18} />
-          <span>{label}</span>
-          <input
-            type="file"
-            accept="image/*,.heic,.heif,application/pdf"
-            aria-label={title}
-            disabled={busy}
-            onChange={({ target }) => {
-              const [picked] = target.files ?? []
-              // The same file can be picked again.
-              target.value = ""
-              pick(picked)
-            }}
-          />
-        </label>
-        <input
-          className="input"
-          value={text}
-          onChange={({ target }) => setText(target.value)}
-          onKeyDown={onKeyDown}
-          placeholder="Сообщение"
-          aria-label="Сообщение"
-          maxLength={MAX_TEXT}
-          spellCheck={false}
-          autoCorrect="off"
-          autoComplete="off"
-        />
-        <button
-          type="button"
-          className="btn primary sm"
-          disabled={busy || !text.trim()}
-          aria-label="Отправить"
-          onClick={() => void send(file)}
-        >
-          {busy ? "…" : "Отпр."}
-        </button>
-      </div>
-    </>
+    <TalkMessage
+      {...{ own, text, file, path, time, onLoaded }}
+      author={own ? undefined : senderName(sender)}
+      isJudge={sender === "moderator"}
+      note={kind && (kind === "receipt" ? "чек" : "выписка")}
+    />
   )
 }

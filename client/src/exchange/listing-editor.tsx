@@ -1,7 +1,7 @@
 import type { ListingReply, P2PListing, P2POverview } from "@contract/p2p.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import { useEffect, useState } from "react"
-import { useDraft } from "@/conversation/shared/use-draft.ts"
+import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
@@ -43,36 +43,12 @@ function usePing(active: boolean) {
   }, [active])
 }
 
-type Changes = Partial<FormFields>
-
-function readChanges(text: string): Changes {
-  try {
-    return (JSON.parse(text || "{}") as Changes | null) ?? {}
-  } catch {
-    return {}
-  }
-}
-const writeChanges = (changes: Changes) => (Object.keys(changes).length ? JSON.stringify(changes) : "")
-
-/** What the person has changed, kept until it is saved. Everything else follows the listing. */
-function useChanges() {
-  const [text, setText] = useDraft("p2p_listing")
-  const change = (next: Changes) => setText((now) => writeChanges({ ...readChanges(now), ...next }))
-  /** What was typed since stays. */
-  const drop = (saved: Changes) =>
-    setText((now) => {
-      const isSaved = (name: string, value: unknown) =>
-        JSON.stringify(value) === JSON.stringify(saved[name as keyof FormFields])
-      return writeChanges(Object.fromEntries(Object.entries(readChanges(now)).filter((entry) => !isSaved(...entry))))
-    })
-  return [readChanges(text), change, drop] as const
-}
-
 export function P2PListingEditor({ data, wallet, onSaved }: Props) {
   const { listing, stats, rub_per_usdt: rate, kpi } = data
   const toast = useToast()
   const once = useOneEffect()
-  const [changes, change, dropChanges] = useChanges()
+  /** What the person has changed, kept until it is saved. Everything else follows the listing. */
+  const [changes, change, dropChanges] = useFormDraft<FormFields>("p2p_listing")
   const [errors, setErrors] = useState<{ amount?: string; percent?: string }>({})
   const form = { ...formOf(listing, stats), ...changes }
   const limits = limitsOf(stats)

@@ -1,0 +1,189 @@
+import type { DealFileRef } from "@contract/deals.ts"
+import { type KeyboardEvent, type ReactNode, useState } from "react"
+import { useDraft } from "@/conversation/shared/use-draft.ts"
+import { askBeforeLoss } from "@/core/base/unsent.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { shortFileName } from "@/core/media/file-name.ts"
+import { ApiError, type ApiOptions, api } from "@/core/net/api.ts"
+import { isAnswered, oneEffect } from "@/core/net/one-effect.ts"
+import { withLimit } from "@/core/net/uploads.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { Icon, IconBtn, Spinner } from "@/core/ui/kit.ts"
+import { AttachmentPreview } from "./attachment-preview.tsx"
+import { heicToJpeg } from "./deal-files.ts"
+import css from "./talk.module.css"
+
+// What the two sides of a deal say to each other, with pictures and PDF.
+
+interface MessageProps {
+  own: boolean
+  author?: string
+  /** It decides between the two. */
+  isJudge?: boolean
+  text?: string
+  file?: DealFileRef | null
+  /** API path of the file. */
+  path: string
+  /** What the file is. */
+  note?: string
+  time: ReactNode
+  onLoaded?: () => void
+}
+
+export function TalkMessage({ own, author, isJudge, text, file, path, note, time, onLoaded }: MessageProps) {
+  return (
+    <div className={cls(css.message, own && css.own)}>
+      {author && <b className={cls(isJudge && css.judge)}>{author}</b>}
+      {text && <p>{text}</p>}
+      {file && <AttachmentPreview path={path} file={file} onLoaded={onLoaded} />}
+      <span className={css.meta}>
+        {note && <i>{note}</i>}
+        <time>{time}</time>
+      </span>
+    </div>
+  )
+}
+
+/** What waits in a talk until it is sent, also while the deal is closed. */
+interface Waiting {
+  once: ReturnType<typeof oneEffect>
+  file?: File
+}
+const waitingIn = new Map<string, Waiting>()
+onAccountWipe(() => waitingIn.clear())
+askBeforeLoss(() => [...waitingIn.values()].some(({ file }) => file))
+
+function waitingOf(name: string): Waiting {
+  const waiting = waitingIn.get(name) ?? { once: oneEffect() }
+  waitingIn.set(name, waiting)
+  return waiting
+}
+
+const SILENCE_MS = 60_000
+const MAX_TEXT = 2000
+
+export interface TalkFieldProps<Reply> {
+  /** Of the deal, among all that have such a field. */
+  name: string
+  /** Where it is sent to. */
+  path: string
+  placeholder: string
+  attach: { label?: string; title: string }
+  /** Fields that go with a file. */
+  withFile?: Record<string, string>
+  /** Words alone go out as JSON. */
+  json?: boolean
+  onSent: (reply: Reply) => void
+}
+
+export function TalkField<Reply>({ name, path, placeholder, attach, withFile, json, onSent }: TalkFieldProps<Reply>) {
+  const [text, setText] = useDraft(name)
+  const waiting = waitingOf(name)
+  const [file, showFile] = useState(waiting.file)
+  const setFile = (next: File | undefined) => {
+    waiting.file = next
+    showFile(next)
+  }
+
+  const contentOf = (words: string, ready: File | null): ApiOptions => {
+    if (json && !ready) return { body: { text: words } }
+    const formData = new FormData()
+    if (words) formData.set("text", words)
+    if (ready) formData.set("file", ready)
+    if (ready) for (const [field, value] of Object.entries(withFile ?? {})) formData.set(field, value)
+    return { formData }
+  }
+  const [send, busy] = useAction(async (picked: File | undefined) => {
+    const words = text.trim()
+    if (!words && !picked) return
+    const asked = [words, picked?.name, picked?.size, picked?.lastModified]
+    try {
+      const reply = await waiting.once(
+        asked,
+        (idemKey, ready: File | null) =>
+          withLimit(SILENCE_MS, undefined, (signal, onUpload) =>
+            api<Reply>(path, { method: "POST", ...contentOf(words, ready), idemKey, signal, onUpload }),
+          ),
+        async () => (picked ? heicToJpeg(picked) : null),
+      )
+      // What was typed since stays.
+      setText((now) => (now.trimStart().startsWith(words) ? now.trimStart().slice(words.length).trimStart() : now))
+      setFile(undefined)
+      onSent(reply)
+    } catch (error) {
+      // Without an answer it waits for the next try; what was refused would be refused again.
+      if (!(error instanceof ApiError) || isAnswered(error)) setFile(undefined)
+      throw error
+    }
+  })
+  const pick = (picked: File | undefined) => {
+    if (!picked) return
+    setFile(picked)
+    void send(picked)
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing) void send(file)
+  }
+
+  return (
+    <>
+      {file && (
+        <div className={css.file}>
+          {busy ? <Spinner size={18} /> : <Icon name="warn" size={18} />}
+          <span>
+            {shortFileName(file.name)}
+            <small>{busy ? "отправляется…" : "не отправлено"}</small>
+          </span>
+          {!busy && (
+            <>
+              <button type="button" className="btn sm" onClick={() => void send(file)}>
+                Повторить
+              </button>
+              <IconBtn name="close" size={18} title="Убрать файл" onClick={() => setFile(undefined)} />
+            </>
+          )}
+        </div>
+      )}
+      <div className={css.field}>
+        <label className={`btn ghost sm ${css.attach}`} title={attach.title} aria-disabled={busy}>
+          <Icon name="attach" size={18} />
+          {attach.label && <span>{attach.label}</span>}
+          <input
+            type="file"
+            accept="image/*,.heic,.heif,application/pdf"
+            aria-label={attach.title}
+            disabled={busy}
+            onChange={({ target }) => {
+              const [picked] = target.files ?? []
+              // The same file can be picked again.
+              target.value = ""
+              pick(picked)
+            }}
+          />
+        </label>
+        <input
+          className="input"
+          value={text}
+          onChange={({ target }) => setText(target.value)}
+          onKeyDown={onKeyDown}
+          placeholder={placeholder}
+          aria-label={placeholder}
+          maxLength={MAX_TEXT}
+          spellCheck={false}
+          autoCorrect="off"
+          autoComplete="off"
+        />
+        <button
+          type="button"
+          className="btn primary sm"
+          disabled={busy || !text.trim()}
+          aria-label="Отправить"
+          onClick={() => void send(file)}
+        >
+          {busy ? "…" : "Отпр."}
+        </button>
+      </div>
+    </>
+  )
+}
