@@ -1,3 +1,4 @@
+import { fmtCoin, fmtRubExact } from "../../client/src/wallet/shared/money.ts"
 import type { OrderAction } from "../../contract/p2p.ts"
 import { serverTime } from "../base/clock.ts"
 import { Failure } from "../base/failure.ts"
@@ -16,8 +17,7 @@ const HOUR = 60 * MINUTE
 
 export const inMinutes = (app: Service, minutes: number) => serverTime(app.clock.now() + minutes * MINUTE)
 
-const coins = (sum: number) => `${(sum / MILLION).toLocaleString("ru-RU", { maximumFractionDigits: 2 })} USDT VLM`
-const roubles = (sum: number) => `${sum.toLocaleString("ru-RU", { maximumFractionDigits: 2 })} ₽`
+const coins = (sum: number) => fmtCoin(sum / MILLION)
 
 /** Keeps what has changed, writes it into the chat and tells both sides. */
 function keep(app: Service, order: OrderRecord, note: string) {
@@ -37,8 +37,8 @@ export function takeSeller(app: Service, order: OrderRecord, terms: Terms) {
   const expires_at = inMinutes(app, RULES.p2p.pay_window_min)
   Object.assign(order, terms, { status: "awaiting_payment", expires_at })
   freezeFor(app, order)
-  keep(app, order, `Монеты продавца заморожены. Покупатель переводит ${roubles(order.pay_total_rub)}.`)
-  notify(app, order.seller_id, order, `Новая сделка #${order.id}: вам переведут ${roubles(order.pay_total_rub)}`)
+  keep(app, order, `Монеты продавца заморожены. Покупатель переводит ${fmtRubExact(order.pay_total_rub)}.`)
+  notify(app, order.seller_id, order, `Новая сделка #${order.id}: вам переведут ${fmtRubExact(order.pay_total_rub)}`)
 }
 
 function close(app: Service, order: OrderRecord, status: "completed" | "cancelled" | "expired", note: string) {
@@ -75,7 +75,7 @@ const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, si
       confirm_due_at: inMinutes(app, RULES.p2p.confirm_window_min),
     })
     keep(app, order, "Покупатель отметил оплату.")
-    const total = roubles(order.pay_total_rub)
+    const total = fmtRubExact(order.pay_total_rub)
     notify(app, order.seller_id, order, `Сделка #${order.id}: покупатель отметил оплату. Проверьте, пришло ли ${total}`)
   },
   confirm(app, order) {

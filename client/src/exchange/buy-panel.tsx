@@ -49,9 +49,15 @@ export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
   const book = useLoad((signal) => api<OffersReply>("/api/p2p/book", { signal }), [])
   const quote = useQuote(isAsked ? amount : null)
   const [pickedId, setPicked] = useState<number | null>(null)
+  /** What the service says of terms that were changed while they were read. */
+  const [changed, setChanged] = useState("")
+  const pick = (id: number | null) => {
+    setPicked(id)
+    setChanged("")
+  }
   const picked = quote.data?.operators.find(({ user }) => user.id === pickedId)
   // Gone from the offers, a seller who comes back must not open by themselves.
-  if (pickedId !== null && quote.data && !picked) setPicked(null)
+  if (pickedId !== null && quote.data && !picked) pick(null)
   const rate = quote.data?.rub_per_usdt ?? book.data?.rub_per_usdt
 
   const [buy, busy] = useAction(async (offer: OperatorOffer, payer: Pick<BuyRequest, "payer_name" | "payer_bank">) => {
@@ -60,13 +66,14 @@ export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
     }
     try {
       const { order } = await payOnce<BuyReply>("/api/p2p/buy", request)
-      setPicked(null)
+      pick(null)
       onOpenDeal(order.id)
     } catch (error) {
-      // The seller has other terms by now, or has sold out: what is shown next is agreed to anew.
-      if (isAnswered(error as ApiError)) void quote.reload()
+      const { code } = error as ApiError
+      if (isAnswered(error as ApiError)) await quote.reload()
       else onLost()
-      throw error
+      if (code !== "OFFER_CHANGED") throw error
+      setChanged((error as ApiError).message)
     }
   })
 
@@ -101,7 +108,7 @@ export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
           offers={quote.data?.operators}
           error={quote.error}
           onRetry={quote.reload}
-          onPick={({ user }) => setPicked(user.id)}
+          onPick={({ user }) => pick(user.id)}
           empty={["Сейчас нет продавцов на эту сумму", "Попробуйте другую сумму или зайдите позже."]}
         />
       ) : (
@@ -126,7 +133,8 @@ export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
           offer={picked}
           payMin={payMin}
           busy={busy}
-          onClose={() => setPicked(null)}
+          changed={changed}
+          onClose={() => pick(null)}
           onBuy={(payer) => void buy(picked, payer)}
         />
       )}
@@ -158,11 +166,12 @@ interface TermsProps {
   offer: OperatorOffer
   payMin: number
   busy: boolean
+  changed: string
   onClose: () => void
   onBuy: (payer: Pick<BuyRequest, "payer_name" | "payer_bank">) => void
 }
 
-function TermsSheet({ offer, payMin, busy, onClose, onBuy }: TermsProps) {
+function TermsSheet({ offer, payMin, busy, changed, onClose, onBuy }: TermsProps) {
   const [name, setName] = useDraft("p2p_payer_name")
   const [bank, setBank] = useDraft("p2p_payer_bank")
   const [agreed, setAgreed] = useState(false)
@@ -171,6 +180,11 @@ function TermsSheet({ offer, payMin, busy, onClose, onBuy }: TermsProps) {
   return (
     <Sheet open title="Условия продавца" onClose={onClose}>
       <div className={css.terms}>
+        {changed && (
+          <p className="notice" role="alert">
+            {changed}
+          </p>
+        )}
         <div className={css.seller}>
           <Avatar user={offer.user} size={40} />
           <span>

@@ -132,6 +132,17 @@ export function useOrderActions({ id, onReply, onChanged }: Options) {
     onChanged?.()
   })
 
+  /** The answer may have been lost after it took effect. */
+  const isStillAllowed = async (action: OrderAction) => {
+    try {
+      const reply = await api<OrderReply>(`/api/p2p/orders/${id}`)
+      onReply(reply)
+      return reply.order.can[action] === true
+    } catch {
+      return true
+    }
+  }
+
   const start = async (action: OrderAction, { ask, askNote, done }: Step) => {
     if (ask && !(await askConfirm(ask))) return
     // It is told until the service has heard it, also from the next page.
@@ -139,7 +150,8 @@ export function useOrderActions({ id, onReply, onChanged }: Options) {
     if (!askNote) return void runOrderAction(action, {}, done)
     let note = await askText({ multiline: true, ...askNote })
     // After a failure it is asked again, with the words from before.
-    while (note !== null && !(await runOrderAction(action, { note }, done)) && isMounted()) {
+    while (note !== null && !(await runOrderAction(action, { note }, done))) {
+      if (!(await isStillAllowed(action)) || !isMounted()) return
       note = await askText({ multiline: true, ...askNote, initial: note })
     }
   }

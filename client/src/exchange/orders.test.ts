@@ -1,0 +1,44 @@
+import type { P2POrder, P2PStatus } from "@contract/p2p.ts"
+import { expect, test } from "vitest"
+import { sortedDeals } from "./deals-list.tsx"
+import { lastMessagePreview } from "./order-texts.ts"
+import { formatCountdown } from "./order-times.ts"
+import { isDealUnseen, orderTimeMs } from "./shared/p2p-marks.ts"
+
+const at = (time: string) => `2026-03-05 ${time}`
+const order = (id: number, status: P2PStatus, more: Partial<P2POrder> = {}) =>
+  ({ id, status, updated_at: at("10:00:00"), ...more }) as P2POrder
+const said = (time: string, mine = false) => ({ sender: "customer" as const, text: "Привет", mine, at: at(time) })
+
+test.each([
+  ["11:02:05", "1:02:05"],
+  ["10:01:05", "1:05"],
+  ["10:00:00", "0:00"],
+  ["09:00:00", "0:00"],
+])("until %s there are %s left", (deadline, left) => {
+  expect(formatCountdown(at(deadline), orderTimeMs(at("10:00:00")))).toBe(left)
+})
+
+test("a deal is new only with what somebody else said since it was seen, on whatever device", () => {
+  const isNew = (more: Partial<P2POrder>, seen = {}) => isDealUnseen(order(7, "paid", more), seen)
+  const last_message = said("10:00:01")
+  expect([
+    isNew({ last_message }),
+    isNew({ last_message }, { 7: at("10:00:00") }),
+    isNew({ last_message }, { 7: at("10:00:01") }),
+    isNew({ last_message, seen_at: at("10:00:01") }),
+    isNew({ last_message: said("10:00:01", true) }),
+    isNew({}),
+  ]).toEqual([true, true, false, false, false, false])
+})
+
+test("what waits for somebody stands first, then what happened last", () => {
+  const orders = [
+    order(1, "paid", { last_message: said("08:00:00") }),
+    order(2, "completed", { last_message: said("12:00:00") }),
+    order(3, "created"),
+  ]
+  const buys = [order(4, "completed"), order(5, "expired")]
+  expect(sortedDeals({ orders, buys }).map(({ order }) => order.id)).toEqual([1, 3, 2, 5, 4])
+  expect([orders[0]!, orders[2]!].map(lastMessagePreview)).toEqual(["Покупатель: Привет", "ждёт выбора"])
+})
