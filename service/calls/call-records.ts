@@ -42,8 +42,9 @@ export const callStore = shared(({ state }) => {
     live: () => byLife(true),
     /** Where this person calls or talks. */
     placesOf: (userId: number) => byLife(true).flatMap(({ tabs }) => tabs[userId] ?? []),
+    /** What their last call has become. */
     movedBetween: (person: number, other: number) =>
-      table.filter((call) => call.moved_to !== undefined && isBetween(call, person, other)).at(-1)?.moved_to,
+      table.filter((call) => isBetween(call, person, other)).at(-1)?.moved_to,
     liveBetween: (person: number, other: number) => byLife(true).find((call) => isBetween(call, person, other)),
   }
 })

@@ -179,10 +179,7 @@ export function calls(app: Service) {
     const { user, socket } = event
     const call = callWith(event)
     const answer = descriptionOf(event.data.answer)
-    if (!call || call.callee_id !== user.id) {
-      const from_user = personOf(app, user.id, peerOf(event))
-      return line.send(user.id, tabOf(socket), "call:hangup", { from_user })
-    }
+    if (!call || call.callee_id !== user.id) return tellOver(event, peerOf(event))
     if (call.status === "active" && !isHere(call, event)) {
       return line.send(user.id, tabOf(socket), "call:taken", { from_user_id: call.caller_id })
     }
@@ -214,9 +211,14 @@ export function calls(app: Service) {
     if (call && isHere(call, event)) end(call, event.user.id)
   })
 
+  /** Its end was lost on the way to this page. */
+  const tellOver = ({ user, socket }: SocketCall, peerId: number) =>
+    line.send(user.id, tabOf(socket), "call:hangup", { from_user: personOf(app, user.id, peerId) })
+
   const pass = (event: SocketCall, name: "call:sdp" | "call:video", payload: SocketEvents[typeof name]) => {
     const call = callWith(event)
     if (call?.status === "active" && isHere(call, event)) tell(call, peerOf(event), name, payload)
+    else if (!call && !store.movedBetween(event.user.id, peerOf(event))) tellOver(event, peerOf(event))
   }
   sockets.on("call:sdp", (event) => {
     const { description, restart, tracks } = event.data

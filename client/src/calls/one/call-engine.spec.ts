@@ -90,6 +90,18 @@ test("a call survives what is lost on its way", async ({ caller, service }) => {
   await is("none", anna, boris)
 })
 
+test("who hangs up on a dead connection leaves nobody behind", async ({ caller, mirrors }) => {
+  const [anna, boris] = [await caller("Анна"), await caller("Борис")]
+  await call(anna, boris)
+  await is("ringing-in", boris)
+  await accept(boris)
+  await is("active", anna, boris)
+  mirrors[0]!.freeze()
+  await anna.page.evaluate(() => window.calls.engine.hangup())
+  // By itself a browser would notice after 45 seconds.
+  await expect.poll(() => statusOf(boris.page), { timeout: 30_000 }).toBe("none")
+})
+
 test("two who switch their cameras off and on at once hear and see each other", async ({ caller }) => {
   const people = [await caller("Анна"), await caller("Борис")] as const
   await call(...people, "video")

@@ -13,6 +13,7 @@ import type { MaskKind } from "../shared/voice-mask.ts"
 import type { CallMoved, CallState, CallView } from "./call-state.ts"
 import { createPeerLink, type PeerLink, type TellPeer } from "./peer-link.ts"
 import { createRinger } from "./ringer.ts"
+import { probeSignalling } from "./signalling.ts"
 
 const ENDED_MS = 60_000
 
@@ -62,8 +63,18 @@ export function createCurrentCall(app: AppStore, { onReleased, onMoved, onFree }
   const send: TellPeer = (event, data) => {
     if (talk) emit(event, { to_user_id: talk.peer.id, ...data } as ClientEvents[typeof event])
   }
+  /** Said over a connection that has died unnoticed, the end is said again: the other side would wait for nobody. */
+  function sendEnd<K extends "call:hangup" | "call:reject">(event: K, data: Omit<ClientEvents[K], "to_user_id">) {
+    const over = talk
+    if (!over) return
+    send(event, data)
+    void probeSignalling(request, over.diag.log).then((result) => {
+      const payload = { to_user_id: over.peer.id, ...data } as ClientEvents[K]
+      if (result === "back" && talk?.peer.id !== over.peer.id) emit(event, payload)
+    })
+  }
   /** Names the call: sent late, over a new connection, it must not refuse the next one. */
-  const refuse = () => send("call:reject", { call_id: view().call?.call_id })
+  const refuse = () => sendEnd("call:reject", { call_id: view().call?.call_id })
 
   const ringer = createRinger(store, () => (view().call?.status === "ringing-out" ? hangup() : reject()))
   const audio = createNativeAudio({
@@ -90,6 +101,7 @@ export function createCurrentCall(app: AppStore, { onReleased, onMoved, onFree }
         const { since = Date.now(), emoji: before } = view().call ?? {}
         update({ status: "active", since, reconnecting: false, emoji: emoji ?? before })
       },
+      onRestart: () => void probeSignalling(request, diag.log),
       onRoute: (route) => isOn(mine) && update({ route }),
       onLost: () => isOn(mine) && update({ reconnecting: view().call?.status === "active" }),
       onQuality(weak, weakLong) {
@@ -106,7 +118,7 @@ export function createCurrentCall(app: AppStore, { onReleased, onMoved, onFree }
   }
 
   function fail(mine: Talk) {
-    send("call:hangup")
+    sendEnd("call:hangup", {})
     const text = mine.diag.failureText()
     mine.diag.send("failed", text, mine.link.restarts())
     showFailure(mine, "failed", text)
@@ -149,7 +161,7 @@ export function createCurrentCall(app: AppStore, { onReleased, onMoved, onFree }
   function hangup() {
     // Not answered yet, it is a refusal.
     if (talk && !talk.isCaller && !talk.answered) refuse()
-    else send("call:hangup")
+    else sendEnd("call:hangup", {})
     end("hangup")
   }
 

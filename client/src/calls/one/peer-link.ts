@@ -2,7 +2,6 @@ import type { IceServer } from "@contract/auth.ts"
 import type { CallSignals, Candidate, Description } from "@contract/calls.ts"
 import { runSerial } from "@/core/base/async.ts"
 import { callEmoji } from "@/core/base/crypto.ts"
-import { raise } from "@/core/base/window-events.ts"
 import { hasIosCallAudio } from "@/core/native/native.ts"
 import type { CallDiag } from "../media/call-diag.ts"
 import {
@@ -33,6 +32,8 @@ interface PeerLinkHost {
   onConnected(emoji: string[] | null): void
   onRoute(route: "relay" | "direct"): void
   onLost(): void
+  /** It connects anew: what is said about that needs the service. */
+  onRestart(): void
   onQuality(weak: boolean, weakLong: boolean): void
   /** Every try to connect is spent. */
   onFailed(): void
@@ -168,7 +169,7 @@ export function createPeerLink(host: PeerLinkHost) {
       return
     if (!atOnce && Date.now() - restartedAt < RESTART_PAUSE_MS) return
     restartedAt = Date.now()
-    raise("vm:net-kick", {})
+    host.onRestart()
     if (!isCaller) {
       // The answer may have been lost on its way.
       if (!diag.connected) host.emit("call:accept", { answer: connection.localDescription })

@@ -20,10 +20,11 @@ export function createRinger(store: StoreApi<CallView>, onUnanswered: () => void
     void stopRing()
   }
   store.subscribe(({ call }, { call: old }) => {
+    if (call === old) return
     const status = call?.status
-    if (status === old?.status) return
     if (status === "ringing-in" || status === "ringing-out") timers.set("ring", RING_MS, onUnanswered)
     else timers.clear("ring")
+    if (status === old?.status) return
     if (status === "ringing-out") stopTone = startRingback()
     else if (status !== "ringing-in") stop()
   })
