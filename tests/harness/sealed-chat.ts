@@ -4,10 +4,10 @@ import type { Person } from "./people.ts"
 
 /** A new chat, in which the first one writes without a browser: with one other person, or a group by its name. */
 export async function openSealedChat(origin: string, from: Person, to: Person | Person[], name?: string) {
-  const post = async (path: string, body: FormData | object) => {
+  const post = async (path: string, body: FormData | object, { tokens } = from) => {
     const isForm = body instanceof FormData
     const headers = {
-      Authorization: `Bearer ${from.tokens.access_token}`,
+      Authorization: `Bearer ${tokens.access_token}`,
       ...(!isForm && { "Content-Type": "application/json" }),
     }
     const answer = await fetch(origin + path, { method: "POST", headers, body: isForm ? body : JSON.stringify(body) })
@@ -26,12 +26,15 @@ export async function openSealedChat(origin: string, from: Person, to: Person | 
     ? post("/api/chats/group", { name, member_ids: ids, keys })
     : post("/api/chats/direct", { user_id: ids[0], keys }))) as ChatReply
   const path = `/api/chats/${chat.id}/messages`
+  let last = 0
   const sealed = (payload: object) => ({ type: "e2e", content: encryptJson(key, payload), key_version: "1" })
   return {
     id: chat.id,
     async say(...texts: string[]) {
-      for (const text of texts) await post(path, sealed({ t: "text", text }))
+      for (const text of texts) last = (await post(path, sealed({ t: "text", text }))).message.id
     },
+    /** All that was said so far. */
+    isRead: (by: Person) => post(`/api/chats/${chat.id}/read`, { up_to_message_id: last }, by),
     /** The service keeps it only until the other one has it. */
     async sendPhoto(name: string, png: Buffer) {
       const form = new FormData()

@@ -26,8 +26,9 @@ async function open() {
     gate: null,
   }))
   const sendText = async (text: string, options: SendOptions) => void sent.push([text, options])
+  const editMessage = async (_: ChatMessage, text: string) => void sent.push([text, {}])
   const schedPayload = () => question.payload
-  const conversation = { ...engine, chatId: chat.id, sendText, schedPayload } as unknown as Conversation
+  const conversation = { ...engine, chatId: chat.id, sendText, editMessage, schedPayload } as unknown as Conversation
   const state = {
     user: { id: 1 },
     chats: [chat],
@@ -84,13 +85,17 @@ test("Escape leaves the answer and the selected words, not the chat", async () =
   expect(heard.mock.results.map(({ value }) => value)).toEqual([true, true, false])
 })
 
-test("a long press on the button offers to send without a sound, and sends nothing itself", async () => {
-  const { page, field, sent } = await open()
+test("a long press on the button offers to send without a sound; an edit it saves like any press", async () => {
+  const { page, field, sent, composer } = await open()
   await userEvent.type(field, "Тише")
   await userEvent.click(page.getByRole("button", { name: "Отправить" }), { delay: 3000 })
   await page.getByRole("menuitem", { name: "Отправить без звука" }).click()
   expect(sent).toMatchObject([["Тише", { silent: true }]])
   expect(page.getByRole("menu").query()).toBeNull()
+
+  composer.startEdit(question)
+  await userEvent.click(page.getByRole("button", { name: "Сохранить" }), { delay: 600 })
+  await expect.poll(() => sent.at(-1)).toEqual(["Придёшь?", {}])
 })
 
 test("what could not go out at its time stays in sight, and says why", async () => {

@@ -264,7 +264,6 @@ function SendButton({ isBlank }: { isBlank: boolean }) {
   const hasMenu = !editing && !isBot && !isBlank
   const press = useLongPress<HTMLButtonElement>(
     () => {
-      if (!hasMenu) return
       navigator.vibrate?.(12)
       setMenuOpen(true)
     },
@@ -281,7 +280,8 @@ function SendButton({ isBlank }: { isBlank: boolean }) {
         aria-label={label}
         // The field keeps the focus, and with it the phone's keyboard.
         onMouseDown={(event) => event.preventDefault()}
-        {...press}
+        // Without a menu a long press is a press.
+        {...(hasMenu && press)}
       >
         <Icon name={editing ? "check" : "send"} size={20} />
       </button>

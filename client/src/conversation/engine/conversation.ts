@@ -41,6 +41,8 @@ export interface ConversationState {
 export interface SendOptions {
   replyToId?: number
   replyPreview?: ReplyQuote
+  /** Where it was begun; 0: in the general part. Missing: it goes where the reader is. */
+  topicId?: number
   /** Name of whoever said it in the other chat. */
   forwardFrom?: string
   mentions?: number[]

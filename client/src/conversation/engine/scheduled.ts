@@ -24,7 +24,7 @@ type Actions = Pick<
 >
 
 /** Messages that the service keeps, sealed, and sends at their time. */
-export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { getTopic }: SealedSend, { track }: Uploads) {
+export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { topicFor }: SealedSend, { track }: Uploads) {
   const path = `/api/chats/${chat.id}/scheduled`
   const change = (edit: (list: ScheduledMessage[]) => ScheduledMessage[]) =>
     chat.store.setState(({ scheduled }) => ({ scheduled: edit(scheduled).sort(byTime) }))
@@ -36,6 +36,8 @@ export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { getTopic 
   }
 
   const seal = async (payload: MessagePayload, date: Date, { sendId = newSendId(), ...options }: SendOptions) => {
+    const fields = wireFields(options)
+    const topic_id = topicFor(fields)
     const key = await keys.require()
     chat.checkAccount()
     return {
@@ -43,8 +45,8 @@ export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { getTopic 
       key_version: Math.max(key.version, 1),
       send_at: date.toISOString(),
       client_id: sendId,
-      topic_id: getTopic() || undefined,
-      ...wireFields(options),
+      ...fields,
+      topic_id,
     }
   }
 

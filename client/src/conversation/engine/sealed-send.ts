@@ -90,6 +90,11 @@ export async function forgetSends(chatId: number): Promise<void> {
  */
 export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   let topic: number | null = null
+  /** An answer goes where its message lies. */
+  const topicFor = ({ reply_to_id: id, topic_id = topic }: Letter["fields"]): number | undefined => {
+    const answered = id ? chat.store.getState().messages.find((message) => message.id === id) : undefined
+    return Number(answered ? answered.topic_id : topic_id) || undefined
+  }
 
   const show = (copy: ChatMessage) => chat.change((list) => addCopy(list, copy))
   const changeCopy = (clientId: string, patch: Partial<ChatMessage>) => {
@@ -215,6 +220,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
 
   return {
     getTopic: () => topic,
+    topicFor,
     setTopic(id: number | null) {
       topic = id
     },
@@ -230,8 +236,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     ): Promise<ChatMessage> {
       if (!chat.isSealed) throw new ApiError("Ключ чата недоступен", { status: 409 })
       const at = nextMoment()
-      const copy = localCopy(sendId, at, { payload: letter.payload, topic_id: topic || null, ...more })
-      letters.set(sendId, { ...letter, at, copy, fields: { ...letter.fields, topic_id: topic || undefined } })
+      const topic_id = topicFor(letter.fields)
+      const copy = localCopy(sendId, at, { payload: letter.payload, topic_id: topic_id ?? null, ...more })
+      letters.set(sendId, { ...letter, at, copy, fields: { ...letter.fields, topic_id } })
       show(copy)
       letter.look?.then((look) => changeCopy(sendId, { payload: { ...letter.payload, ...look } as MediaPayload }))
       return mapMessage((await attemptAlone(sendId, upload))!, chat.store.getState().chatKey)

@@ -16,8 +16,9 @@ export function formFields(fields: Record<string, unknown>): Record<string, stri
   return texts
 }
 
-export const wireFields = ({ replyToId, forwardFrom, mentions, mentionAll, silent }: SendOptions) => ({
+export const wireFields = ({ replyToId, topicId, forwardFrom, mentions, mentionAll, silent }: SendOptions) => ({
   reply_to_id: replyToId,
+  topic_id: topicId,
   forward_from: forwardFrom || undefined,
   mentions: mentions?.length ? mentions : undefined,
   mention_all: mentionAll || undefined,

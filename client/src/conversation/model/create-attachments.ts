@@ -126,6 +126,7 @@ export function createAttachments(screen: Around): Attachments {
   }
 
   const add = (added: DraftAttachment[]) => {
+    composer.begin()
     set(({ items }) => ({ items: [...items, ...added], once: false }))
     void makePosters()
   }
@@ -203,6 +204,7 @@ export function createAttachments(screen: Around): Attachments {
     set({ items: [], once: false })
     const optionsOf = (item: DraftAttachment) => ({
       silent,
+      topicId: words.topicId,
       ...places[media.indexOf(item)],
       ...(isOnce && { once: item.kind as "image" | "video" }),
     })

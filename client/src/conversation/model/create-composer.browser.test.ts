@@ -19,6 +19,7 @@ import {
 } from "../shared/drafts.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { createComposer } from "./create-composer.ts"
+import type { TopicChoice } from "./create-topics.ts"
 
 const ME = 1
 const BORIS = { id: 2, username: "Boris_77", display_name: "Борис" }
@@ -50,20 +51,26 @@ function open(record: Partial<Chat>, { messages = [] as ChatMessage[], loading =
   const heard: string[] = []
   const app = createStore(() => ({ user: { id: ME }, emit: (event: string) => heard.push(event) }))
   const toasts: string[] = []
+  let topic: TopicChoice = "all"
   const composer = createComposer({
     app: app as unknown as AppStore,
     chat: () => chat,
     conversation,
     toast: (text) => void toasts.push(String(text)),
     followBottom() {},
+    topic: () => topic,
+    hasFiles: () => false,
   })
+  const goTo = (choice: TopicChoice) => {
+    topic = choice
+  }
   const close = composer.start()
   closes.push(close)
   const say = (text: string) => {
     composer.changeComposerText(text)
     composer.submitComposer()
   }
-  return { composer, engine, sent, heard, toasts, close, say, state: composer.getState }
+  return { composer, engine, sent, heard, toasts, close, say, goTo, state: composer.getState }
 }
 
 beforeEach(() => {
@@ -395,4 +402,36 @@ test("a typing mark ends after 1.5 s of rest, on sending and on leaving; channel
   const channel = open({ type: "channel", can_post: true })
   channel.say("пост")
   expect(channel.heard).toEqual([])
+})
+
+test("words go to the topic in which they were begun, and an answer to that of its message", () => {
+  const group = { type: "group", topics: true } as const
+  const messages = [message(7, "Кто за рулём?", { topic_id: 3 })]
+  const first = open(group, { messages })
+  first.goTo(2)
+  first.composer.changeComposerText("Беру котелок")
+  first.close()
+
+  const { composer, sent, say, goTo } = open(group, { messages })
+  composer.submitComposer()
+  say("Всем привет")
+  composer.startReply(messages[0]!)
+  say("Я")
+  composer.changeComposerText("И чайник")
+  // Chosen after all.
+  goTo(4)
+  composer.submitComposer()
+  expect(sent.map(({ options }) => options?.topicId)).toEqual([2, undefined, 3, undefined])
+})
+
+test("an edit that stands open ends when another tab has saved a newer one, unless something is written here", () => {
+  const { composer, engine, state } = open({ type: "group" }, { messages: [message(7, "раз")] })
+  const save = (text: string) => engine.setState({ messages: [message(7, text)] })
+  composer.startEdit(engine.getState().messages[0]!)
+  save("два")
+  expect([state().edited, state().text]).toEqual([null, ""])
+  composer.startEdit(engine.getState().messages[0]!)
+  composer.changeComposerText("два с половиной")
+  save("три")
+  expect(state().text).toBe("два с половиной")
 })

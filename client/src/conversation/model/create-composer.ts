@@ -29,6 +29,7 @@ import {
   setDraft,
   setDraftAccess,
   setDraftReply,
+  setDraftTopic,
   type Unsent,
 } from "../shared/drafts.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
@@ -36,6 +37,7 @@ import type { NextAccess } from "../shared/next-access.ts"
 import { previewText } from "../shared/preview-text.ts"
 import { chatMemory } from "./chat-memory.ts"
 import { createLinkPreview, type TypedLink } from "./create-link-preview.ts"
+import type { TopicChoice } from "./create-topics.ts"
 import { applyMark, type MarkdownMark, type Marked } from "./marks.ts"
 import {
   MENTION_ALL_ENTRY,
@@ -55,12 +57,17 @@ export interface ComposerState {
   text: string
   replyTarget: ChatMessage | null
   edited: ChatMessage | null
+  /** Where what the field holds was begun, in a group with topics. */
+  topic?: number
   /** Who may read the next post of an 18+ channel; null: whoever reads the channel. */
   access: NextAccess | null
 }
 
 /** What goes out with a file. */
-export type Words = Pick<SendOptions, "replyToId" | "replyPreview" | "mentions" | "mentionAll" | "access"> & {
+export type Words = Pick<
+  SendOptions,
+  "replyToId" | "replyPreview" | "topicId" | "mentions" | "mentionAll" | "access"
+> & {
   caption: string
   sendId: string
 }
@@ -70,6 +77,8 @@ export interface Composer extends StoreApi<ComposerState> {
   startEdit(message: ChatMessage): void
   cancelReplyOrEdit(): void
   changeComposerText(text: string): void
+  /** To be called before anything is put into the field: it goes to the topic that is open now. */
+  begin(): void
   /** Puts it in place of the field's selection. */
   insertEmoji(emoji: string): void
   /** Marks what is selected, or takes the mark away. A link needs no selection. */
@@ -121,6 +130,9 @@ interface ComposerOptions {
   conversation: Conversation
   toast: ShowToast
   followBottom: () => void
+  topic: () => TopicChoice
+  /** Photos or files lie in the field. */
+  hasFiles: () => boolean
 }
 
 /** A price outlives the screen, as text and photos do: otherwise they would go out free the next time. */
@@ -131,13 +143,23 @@ const memory = chatMemory((chatId) => {
   return store
 })
 
-export function createComposer({ app, chat, conversation, toast, followBottom }: ComposerOptions): Composer {
+export function createComposer({
+  app,
+  chat,
+  conversation,
+  toast,
+  followBottom,
+  topic,
+  hasFiles,
+}: ComposerOptions): Composer {
   const { chatId } = conversation
   const store = memory(chatId)
   const { getState: get, setState: set } = store
   const field: Composer["field"] = { current: null }
   /** The send id of what was put into the field. Null once the person has changed it: then it is something new. */
   let key: string | null = null
+  /** The person has changed the text since it was put there. */
+  let isChanged = false
   /** The reply that the draft was written to; its message may still be on its way. */
   let draftReply: number | null = null
   /** The text up to an "@" that shall mean nobody. */
@@ -172,10 +194,24 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     return !hasMore || messages.some((message) => hasServerId(message) && message.id < id)
   }
 
+  const begin = () => {
+    const { text, edited } = get()
+    if (!edited && !text.trim() && !hasFiles()) set({ topic: Number(topic()) || undefined })
+  }
+  /** All topics may be shown meanwhile. Whoever has chosen another one sends it there. */
+  const begunIn = (): Pick<SendOptions, "topicId"> => {
+    if (!chat().topics) return {}
+    const { replyTarget, topic: begun } = get()
+    if (replyTarget) return { topicId: replyTarget.topic_id ?? 0 }
+    return topic() === "all" && begun ? { topicId: begun } : {}
+  }
+
   /** What the person wrote or chose is the draft from now on. An edit leaves the draft as it is, and is kept beside it. */
   const change = (patch: Partial<ComposerState>) => {
+    begin()
     set(patch)
-    const { text, edited, replyTarget } = get()
+    if (patch.text !== undefined) isChanged = true
+    const { text, edited, replyTarget, topic } = get()
     if (plainAt !== null && !text.startsWith(plainAt)) plainAt = null
     if (edited && key && text.trim()) {
       return putUnsent(chatId, { key, text, edited: Number(edited.id), begun: "last", until: expiryOf(edited) })
@@ -186,6 +222,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     if (patch.replyTarget !== undefined) draftReply = null
     setDraft(chatId, text)
     setDraftReply(chatId, draftReply ?? replyTarget?.id)
+    setDraftTopic(chatId, text.trim() ? topic : undefined)
   }
 
   const dropReply = () => {
@@ -218,6 +255,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
   /** Puts the draft into the field. An edit that didn't arrive or was left covers it, once its message is loaded. */
   const fill = () => {
     plainAt = null
+    isChanged = false
     for (const unsent of getUnsent(chatId)) {
       const { text, edited: id, begun } = unsent
       const edited = conversation.getState().messages.find((message) => message.id === id)
@@ -234,7 +272,13 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     const draft = currentDraft(chatId)
     key = draft.key ?? newSendId()
     draftReply = draft.reply ?? null
-    set({ text: draft.text, edited: null, replyTarget: null, ...(draft.key && { access: draft.access ?? null }) })
+    set({
+      text: draft.text,
+      topic: draft.topic,
+      edited: null,
+      replyTarget: null,
+      ...(draft.key && { access: draft.access ?? null }),
+    })
     findDraftReply()
   }
   /** Fills it anew, unless the person is busy with it. */
@@ -292,7 +336,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
 
   const readWords = () => {
     const { text, replyTarget } = get()
-    return { ...replyOptions(), caption: text.trim(), ...mentionsFor(text, replyTarget) }
+    return { ...replyOptions(), ...begunIn(), caption: text.trim(), ...mentionsFor(text, replyTarget) }
   }
 
   const takePostAccess = () => {
@@ -336,7 +380,10 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
 
   const follow = (state: ConversationState, old: ConversationState) => {
     findDraftReply()
-    const { replyTarget } = get()
+    const { replyTarget, edited } = get()
+    const now = edited && state.messages.find(({ id }) => id === edited.id)
+    // Another tab or device has saved a newer text: this one would take its place.
+    if (now && now.payload.text !== edited.payload.text && !isChanged) fill()
     if (replyTarget && hasServerId(replyTarget) && isGone(replyTarget.id)) dropReply()
     // The message that an edit belongs to may have come with the history.
     if (old.loading && !state.loading) refill()
@@ -348,6 +395,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
     ...store,
     field,
     changeComposerText,
+    begin,
     replyOptions,
     takeReply,
     readWords,
@@ -404,6 +452,7 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
       layEditsAside(chatId)
       const begun = getUnsent(chatId).find(({ edited }) => edited === message.id)
       key = begun?.key ?? newSendId()
+      isChanged = false
       const text = lastEdit(chatId, Number(message.id))?.text ?? message.payload.text ?? ""
       set({ edited: message, replyTarget: null, text })
       focusSoon()
@@ -440,7 +489,15 @@ export function createComposer({ app, chat, conversation, toast, followBottom }:
         followBottom()
         const access = takePostAccess()
         const preview = link.take(text)
-        const options = { ...replyOptions(), ...mentionsFor(text, replyTarget), silent, access, preview, sendId }
+        const options = {
+          ...replyOptions(),
+          ...begunIn(),
+          ...mentionsFor(text, replyTarget),
+          silent,
+          access,
+          preview,
+          sendId,
+        }
         const after = lastServerId(conversation.getState().messages) ?? 0
         const unsent = { key: sendId, text, reply: options.replyToId, after, access }
         void hand(unsent, () => conversation.sendText(text, options))

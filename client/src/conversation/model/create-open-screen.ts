@@ -3,11 +3,12 @@ import { createStore } from "zustand/vanilla"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation } from "../engine/conversation.ts"
+import type { ChatMessage } from "../shared/message.ts"
 import { chatFlags } from "./chat-flags.ts"
 import { createAttachments } from "./create-attachments.ts"
 import { createComposer } from "./create-composer.ts"
 import { createRecorder } from "./create-recorder.ts"
-import { closedTopic, createTopics } from "./create-topics.ts"
+import { closedTopic, createTopics, isInTopic } from "./create-topics.ts"
 import { createListScroll, type ListScroll } from "./list-place.ts"
 import { createMessageTools } from "./message-tools.ts"
 import type { OpenScreen, RowMarks } from "./open-screen.ts"
@@ -27,7 +28,8 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
   const chat = () => app.getState().chats.find(({ id }) => id === first.id) ?? first
   const myId = () => app.getState().user.id
   const rows = createStore<RowMarks>(() => ({ highlighted: null, picked: null, textPick: null, translations: {} }))
-  const scroll = createListScroll({ atBottom, conversation, rows, myId, toast })
+  const isShown = (message: ChatMessage) => isInTopic(message, topics.getState().current)
+  const scroll = createListScroll({ atBottom, conversation, rows, isShown, myId, toast })
   const topics = createTopics({ app, conversation, followBottom: scroll.followBottom })
   const list: ListScroll = {
     ...scroll,
@@ -41,12 +43,17 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
     },
   }
   const { followBottom } = list
-  const composer = createComposer({ app, chat, conversation, toast, followBottom })
+  const composer = createComposer({
+    ...{ app, chat, conversation, toast, followBottom },
+    topic: () => topics.getState().current,
+    hasFiles: () => attachments.getState().items.length > 0,
+  })
   const flags = () => {
     const topicClosed = closedTopic(topics.getState()) !== undefined
     return chatFlags(chat(), { myId: myId(), gate: conversation.getState().gate, topicClosed })
   }
   const around = { chat, flags, conversation, composer, toast, followBottom }
+  const attachments = createAttachments(around)
   const screen = {
     chatId: first.id,
     app,
@@ -56,7 +63,7 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
     list,
     topics,
     composer,
-    attachments: createAttachments(around),
+    attachments,
     recorder: createRecorder(around),
     chat,
     flags,

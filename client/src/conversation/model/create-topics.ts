@@ -1,3 +1,4 @@
+import type { Message } from "@contract/message.ts"
 import type { GroupTopic, TopicsReply } from "@contract/topics.ts"
 import { createStore } from "zustand/vanilla"
 import { latest } from "@/core/base/async.ts"
@@ -22,6 +23,9 @@ interface Around {
   conversation: Conversation
   followBottom: () => void
 }
+
+export const isInTopic = ({ topic_id }: Pick<Message, "topic_id">, topic: TopicChoice): boolean =>
+  topic === "all" || (topic_id ?? 0) === topic
 
 /** The chosen topic, when only administrators write in it. */
 export const closedTopic = ({ topics, current }: TopicsState): GroupTopic | undefined =>

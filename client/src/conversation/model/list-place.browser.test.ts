@@ -7,6 +7,7 @@ import { createListScroll } from "./list-place.ts"
 import type { RowMarks } from "./open-screen.ts"
 
 const message = (id: number, sender_id = 2) => ({ id, sender_id, meta: {} }) as ChatMessage
+const IN_OTHER_TOPIC = 3
 const frames = async (count = 3) => {
   for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame)
 }
@@ -30,7 +31,8 @@ async function open(anchoring: "auto" | "none" = "auto") {
   const atBottom = { current: true }
   const toasts: string[] = []
   const toast = (text: unknown) => void toasts.push(String(text))
-  const list = createListScroll({ atBottom, conversation, rows, myId: () => 1, toast })
+  const isShown = ({ sender_id }: ChatMessage) => sender_id !== IN_OTHER_TOPIC
+  const list = createListScroll({ atBottom, conversation, rows, isShown, myId: () => 1, toast })
 
   const makeBlock = (from: number, to: number) => {
     const block = document.createElement("div")
@@ -119,12 +121,13 @@ test("at the newest message the list follows it, and marks it as seen", async ()
   await scrollTo(1000)
   add(1101, 1102, "append", 1)
   expect(list.getState().fresh).toBe(0)
-  add(1102, 1104)
+  add(1102, 1103, "append", IN_OTHER_TOPIC)
+  add(1103, 1105)
   expect(list.getState().fresh).toBe(2)
   // An own one that couldn't be sent stays below whatever comes.
   const failed = { ...message(0, 1), id: "tmp-a" }
   engine.setState(({ messages }) => ({ messages: [...messages, failed] }))
-  engine.setState(({ messages }) => ({ messages: [...messages.slice(0, -1), message(1104), failed] }))
+  engine.setState(({ messages }) => ({ messages: [...messages.slice(0, -1), message(1105), failed] }))
   expect(list.getState().fresh).toBe(3)
   const before = seen()
   await scrollTo(40)
@@ -151,7 +154,7 @@ test("the way down leads to the newest message, also when rows grow as they are 
 })
 
 test("a jump ends with the message in the middle, and tells when there is none", async () => {
-  const { area, list, top, rows, toasts, atBottom, row } = await open()
+  const { area, box, list, top, rows, toasts, atBottom, row } = await open()
   list.jumpTo(1020)
   // Blocks near the new place get their real heights only now.
   row(1060).style.height = "500px"
@@ -167,6 +170,16 @@ test("a jump ends with the message in the middle, and tells when there is none",
   list.showFrom(row(1099))
   await frames(10)
   expect(atBottom.current).toBe(true)
+
+  // The unread messages begin above what was loaded. It leads there those who are still where it led them before.
+  list.showFrom(row(1050))
+  list.showFrom(row(1040), { isCorrected: true })
+  await frames(10)
+  expect(top(1040)).toBe(0)
+  box.dispatchEvent(new WheelEvent("wheel"))
+  list.showFrom(row(1010), { isCorrected: true })
+  await frames(10)
+  expect(top(1040)).toBe(0)
 
   // The chat was opened behind the app lock.
   area.style.display = "none"

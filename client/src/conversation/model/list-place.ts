@@ -23,8 +23,11 @@ export interface ListScroll extends ListPlace, StoreApi<PlaceState> {
   attach(box: HTMLElement, content: HTMLElement): () => void
   /** Sits at the newest message, if the reader is there. */
   settle(): void
-  /** At once, with the element at the top of the list. */
-  showFrom(element: HTMLElement): void
+  /**
+   * At once, with the element at the top of the list. `isCorrected`: it has turned out to be another one; whoever has
+   * gone on since stays where they are.
+   */
+  showFrom(element: HTMLElement, options?: { isCorrected?: boolean }): void
   pressDown(): void
 }
 
@@ -33,6 +36,8 @@ interface ListScrollOptions {
   atBottom: { current: boolean }
   conversation: Conversation
   rows: StoreApi<RowMarks>
+  /** False for messages of other topics. */
+  isShown: (message: ChatMessage) => boolean
   myId: () => number
   toast: ShowToast
 }
@@ -65,7 +70,14 @@ function findRow(id: MessageId, messages: ChatMessage[]): HTMLElement | null {
  * The box counts its scroll position from the bottom (column-reverse). What changes above the reader, such as older
  * pages and pictures that get their size, moves nothing then, in every browser and in the middle of a fling.
  */
-export function createListScroll({ atBottom, conversation, rows, myId, toast }: ListScrollOptions): ListScroll {
+export function createListScroll({
+  atBottom,
+  conversation,
+  rows,
+  isShown,
+  myId,
+  toast,
+}: ListScrollOptions): ListScroll {
   const store = createStore<PlaceState>(() => ({ away: false, fresh: 0 }))
   let box: HTMLElement | null = null
   let content: HTMLElement | null = null
@@ -77,6 +89,8 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
   let frame = 0
   /** On the way to a message. */
   let travelling = false
+  /** The reader is where `showFrom` has led. */
+  let isLed = false
   /** Begins the way that the app lock holds up. */
   let setOut: (() => void) | null = null
 
@@ -167,6 +181,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     const row = findRow(id, conversation.getState().messages)
     if (!box || !row) return false
     atBottom.current = false
+    isLed = false
     if (box.clientHeight === 0) {
       travelling = true
       // Also its mark is to be seen.
@@ -184,6 +199,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
 
   const followBottom = () => {
     atBottom.current = true
+    isLed = false
     travelling = false
     setOut = null
     store.setState({ away: false, fresh: 0 })
@@ -192,6 +208,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
 
   /** Whoever scrolls meanwhile goes where they want. */
   const letGo = () => {
+    isLed = false
     if (travelling) travel(() => 0, false, 0)
   }
 
@@ -205,7 +222,8 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     // What couldn't be sent stands below all that comes.
     const newest = lastServerId(old)
     if (atBottom.current || newest === undefined) return
-    const isNew = (message: ChatMessage) => hasServerId(message) && message.id > newest && message.sender_id !== myId()
+    const isNew = (message: ChatMessage) =>
+      hasServerId(message) && message.id > newest && message.sender_id !== myId() && isShown(message)
     const added = messages.filter(isNew).length
     if (added) store.setState(({ fresh }) => ({ fresh: fresh + added }))
   }
@@ -218,7 +236,9 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
     jumpTo(id) {
       if (!showMessage(id)) toast("Сообщение не загружено — прокрутите выше")
     },
-    showFrom(element) {
+    showFrom(element, { isCorrected = false } = {}) {
+      if (isCorrected && !isLed) return
+      isLed = true
       atBottom.current = false
       travel(
         wayTo(element, () => 0),
@@ -239,6 +259,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
       newBox.addEventListener("scroll", look, { passive: true })
       newBox.addEventListener("wheel", letGo, { passive: true })
       newBox.addEventListener("pointerdown", letGo)
+      newBox.addEventListener("keydown", letGo)
       const off = conversation.subscribe((state, old) => {
         if (state.messages !== old.messages) countNew(state.messages, old.messages)
       })
@@ -248,6 +269,7 @@ export function createListScroll({ atBottom, conversation, rows, myId, toast }: 
         newBox.removeEventListener("scroll", look)
         newBox.removeEventListener("wheel", letGo)
         newBox.removeEventListener("pointerdown", letGo)
+        newBox.removeEventListener("keydown", letGo)
         clearTimeout(unlight)
         cancelAnimationFrame(frame)
         travelling = false

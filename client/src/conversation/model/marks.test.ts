@@ -21,6 +21,11 @@ test.each([
   expect(show(applyMark(read(before), mark(id), "ya.ru"))).toBe(after)
 })
 
+test("an address may hold the signs that end it in the text", () => {
+  const link = applyMark(read("<тут>"), mark("l"), "https://a.ru/Лиса_(зверь)")
+  expect(link.text).toBe("[тут](https://a.ru/Лиса_(зверь%29)")
+})
+
 test("a shortcut is its physical key, with Shift only where it belongs", () => {
   const press = (code: string, shiftKey = false) => markOfKey({ code, shiftKey, ctrlKey: true })?.id
   expect([press("KeyB"), press("KeyX", true), press("KeyX"), press("KeyB", true), press("Digit1")]).toEqual([

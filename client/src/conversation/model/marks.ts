@@ -33,7 +33,9 @@ export function applyMark({ text, start, end }: Marked, { mark }: MarkdownMark, 
   if (!mark) {
     const address = /^https?:\/\//i.test(url) ? url : `https://${url}`
     const label = chosen || address
-    return { text: `${before}[${label}](${address})${after}`, start: start + 1, end: start + 1 + label.length }
+    // A bracket, a quote or a blank would end it there.
+    const written = address.replace(/[)" ]/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+    return { text: `${before}[${label}](${written})${after}`, start: start + 1, end: start + 1 + label.length }
   }
   const { length } = mark
   if (before.endsWith(mark) && after.startsWith(mark)) {

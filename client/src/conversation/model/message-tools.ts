@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from "zustand/vanilla"
 import { sleep } from "@/core/base/async.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
+import { labelOf } from "@/core/links/link-safety.ts"
 import { linksIn } from "@/core/links/links.ts"
 import type { Point } from "@/core/ui/gestures.ts"
 import type { ReportTarget } from "@/social/shared/report-target.ts"
@@ -17,6 +18,8 @@ export interface MenuTarget {
   /** The pressed part of an album. */
   item?: ChatMessage
   link?: string
+  /** Its words, when they can be told apart from the message's. */
+  label?: string
   /** The press fell on the link itself. */
   onLink: boolean
   at: Point
@@ -91,8 +94,11 @@ const nextFrame = () => new Promise(requestAnimationFrame)
 export const partsOf = (message: ChatMessage) => message.albumItems ?? [message]
 export const failedParts = (message: ChatMessage) => partsOf(message).filter(({ failed }) => Boolean(failed))
 
-function linkOf(message: ChatMessage, pressed: HTMLAnchorElement | null): Pick<MenuTarget, "link" | "onLink"> {
-  if (/^https?:/.test(pressed?.href ?? "")) return { link: pressed!.href, onLink: true }
+function linkOf(
+  message: ChatMessage,
+  pressed: HTMLAnchorElement | null,
+): Pick<MenuTarget, "link" | "label" | "onLink"> {
+  if (/^https?:/.test(pressed?.href ?? "")) return { link: pressed!.href, label: labelOf(pressed!), onLink: true }
   if (isViewOnce(message)) return { onLink: false }
   const link = linksIn(captionOf(message))[0] ?? message.meta.buttons?.find(({ url }) => url)?.url
   return { link, onLink: false }

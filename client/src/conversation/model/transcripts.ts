@@ -3,10 +3,14 @@ import { useStore } from "zustand"
 import { createStore } from "zustand/vanilla"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { api } from "@/core/net/api.ts"
+import { withLimit } from "@/core/net/uploads.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type { MediaMessage } from "../shared/message.ts"
 import { askOnce } from "./ask-once.ts"
 import { messageFile } from "./message-file.ts"
+
+/** A long recording takes minutes, a silent connection for ever. */
+const LONGEST_MS = 5 * 60_000
 
 type Transcript = "busy" | { text: string }
 type MessageId = MediaMessage["id"]
@@ -46,10 +50,10 @@ async function transcribeAudio(id: MessageId, getAudio: () => Promise<Blob>): Pr
   if (!agreed) return
   note(id, "busy")
   try {
-    const { text = "" } = await api<Partial<TranscribeReply>>("/api/transcribe", {
-      method: "POST",
-      raw: await getAudio(),
-    })
+    const raw = await getAudio()
+    const { text = "" } = await withLimit(LONGEST_MS, undefined, (signal) =>
+      api<Partial<TranscribeReply>>("/api/transcribe", { method: "POST", raw, signal }),
+    )
     // The account may have gone meanwhile, with all it has heard.
     if (getTranscript(id)) note(id, { text: String(text).trim() })
   } catch (error) {

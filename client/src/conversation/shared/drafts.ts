@@ -19,6 +19,8 @@ export interface Unsent {
   until?: number
   /** Id of the message that it answers. */
   reply?: number
+  /** Where it was begun, in a group with topics. */
+  topic?: number
   /** Id of the newest message when it was sent. */
   after?: number
   access?: NextAccess | null
@@ -27,6 +29,7 @@ export interface Unsent {
 // The account's wipe removes everything that begins like this.
 const textKey = (chatId: number) => `vm_draft_${chatId}`
 const replyKey = (chatId: number) => `vm_draft_reply_${chatId}`
+const topicKey = (chatId: number) => `vm_draft_topic_${chatId}`
 const accessKey = (chatId: number) => `vm_draft_access_${chatId}`
 const unsentKey = (chatId: number | "") => `vm_draft_unsent_${chatId}`
 
@@ -176,7 +179,7 @@ export function giveBack(chatId: number, unsent: Unsent, next: string): void {
 export function currentDraft(chatId: number): Omit<Unsent, "key"> & { key?: string } {
   const text = read(textKey(chatId)) ?? ""
   const back = text ? undefined : getUnsent(chatId).find(({ edited }) => edited === undefined)
-  return back ?? { text, reply: getDraftReply(chatId) ?? undefined }
+  return back ?? { text, reply: getDraftReply(chatId) ?? undefined, topic: getDraftTopic(chatId) }
 }
 
 export const getDraft = (chatId: number): string => currentDraft(chatId).text
@@ -190,7 +193,7 @@ export function setDraft(chatId: number, text: string): void {
 /** Another text takes the field; this one comes back after it. */
 export function layDraftAside(chatId: number, key: string): void {
   const text = read(textKey(chatId))
-  if (text) putUnsent(chatId, { key, text, reply: getDraftReply(chatId) ?? undefined })
+  if (text) putUnsent(chatId, { key, text, reply: getDraftReply(chatId) ?? undefined, topic: getDraftTopic(chatId) })
   setDraft(chatId, "")
 }
 
@@ -231,6 +234,12 @@ export const getDraftReply = (chatId: number): number | null => Number(read(repl
 /** A message that the server doesn't have yet is not kept. */
 export const setDraftReply = (chatId: number, id: unknown) =>
   write(replyKey(chatId), typeof id === "number" ? String(id) : null)
+
+/** Where the draft was begun, in a group with topics. */
+const getDraftTopic = (chatId: number): number | undefined => Number(read(topicKey(chatId))) || undefined
+
+export const setDraftTopic = (chatId: number, topic: number | undefined) =>
+  write(topicKey(chatId), topic ? String(topic) : null)
 
 /** Who may read what the message field holds. */
 export function getDraftAccess(chatId: number): NextAccess | null {

@@ -1,4 +1,5 @@
 import { REVIEW_MODE } from "@/core/base/config.ts"
+import { type HtmlNode, hasMarkdown, markdownToHtml, parseSafeHtml } from "./markup.ts"
 import type { ChatMessage } from "./message.ts"
 import { LONGEST_LINE } from "./payload.ts"
 
@@ -14,17 +15,12 @@ const stripHtml = (text: string): string =>
     .replace(/\s+/g, " ")
     .trim()
 
-const PAIRS = ["\\*\\*", "__", "\\+\\+", "~~", "\\|\\|"].map(
-  (mark) => new RegExp(`${mark}(?!\\s)((?:(?!${mark})[^\\n])*?\\S)${mark}`, "g"),
-)
+const wordsOf = ({ children }: HtmlNode): string =>
+  children.map((child) => (typeof child === "string" ? child : wordsOf(child))).join("")
 
-export function stripMarkdown(text: string): string {
-  // Also takes what only begins like a link: a text of nothing but brackets would hold up the chat list.
-  const link = /\[([^\]\n]+)(?:\]\(https?:\/\/[^\s)]+(\)?))?/gi
-  const labels = text.replace(link, (all, label: string, end) => (end ? label : all))
-  // Mark by mark: one pair may stand in another.
-  return PAIRS.reduce((rest, pair) => rest.replace(pair, "$1"), labels).replace(/`([^`\n]+)`/g, "$1")
-}
+/** The words that the message shows. */
+export const stripMarkdown = (text: string): string =>
+  hasMarkdown(text) ? wordsOf(parseSafeHtml(markdownToHtml(text))) : text
 
 /** Photos and videos that can be opened one time. */
 export const isViewOnce = ({ meta, payload }: Shown): boolean =>

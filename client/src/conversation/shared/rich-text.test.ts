@@ -1,6 +1,7 @@
 import { createElement } from "react"
 import { renderToStaticMarkup } from "react-dom/server"
 import { expect, test } from "vitest"
+import { stripMarkdown } from "./preview-text.ts"
 import { BotText, RichText } from "./rich-text.tsx"
 
 /** What is drawn, in short: `[a …]` links, `[@name]` mentions, `[?…]` spoilers. */
@@ -38,6 +39,11 @@ test.each([
   ["@привет @a123456789012345678901234567890123", "@привет @a123456789012345678901234567890123"],
   ["\u00000\u0000 `x`", "0 <code>x</code>"],
 ])("a person's %j", (text, html) => expect(drawn(text)).toBe(html))
+
+test("what can be copied is what is shown", () => {
+  const text = "**`__init__`** лежит на https://a.ru/__init__.py, ++[тут](https://a.ru)\nи ||там||++"
+  expect(stripMarkdown(text)).toBe("__init__ лежит на https://a.ru/__init__.py, тут\nи там")
+})
 
 test.each([
   ["html", "<strong>Да</strong> <tg-spoiler>нет</tg-spoiler><br/>1", "<b>Да</b> [?нет]<br/>1"],

@@ -88,10 +88,13 @@ export async function openOutside(link: string, label?: string): Promise<void> {
   window.open(link, "_blank", "noopener,noreferrer")
 }
 
-/** Follows an address that somebody wrote: into the app when it leads there. */
-export function openLink(link: string): void {
-  if (!openInternal(internalRoute(link))) void openOutside(link)
+/** Follows an address that somebody wrote: into the app when it leads there. `label`: the words that lead there. */
+export function openLink(link: string, label?: string): void {
+  if (!openInternal(internalRoute(link))) void openOutside(link, label)
 }
+
+/** What a link says about where it leads. A card's title and description may name other sites. */
+export const labelOf = (anchor: HTMLElement): string => anchor.dataset.site ?? anchor.textContent
 
 /**
  * Takes plain clicks on links before any screen sees them: links into the app open inside it, risky ones in messages,
@@ -101,13 +104,12 @@ export function installLinkInterceptor(): () => void {
   const onClick = (event: MouseEvent) => {
     if (event.defaultPrevented || event.button !== 0) return
     if (event.metaKey || event.ctrlKey || event.shiftKey || event.altKey) return
-    const anchor = (event.target as Element | null)?.closest?.("a[href]")
+    const anchor = (event.target as Element | null)?.closest?.<HTMLElement>("a[href]")
     const href = anchor?.getAttribute("href")
     if (!anchor || !href) return
 
     const route = internalRoute(href)
-    // A card's title and description may name other sites.
-    const label = (anchor as HTMLAnchorElement).dataset.site ?? anchor.textContent
+    const label = labelOf(anchor)
     const isForeign = !route && /^https?:/i.test(href) && anchor.closest(".messages, .comments-list, .lightbox")
     const risky = isForeign && linkRisk(href, label)
     if (!route && !risky) return

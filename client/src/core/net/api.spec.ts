@@ -362,6 +362,23 @@ test("a form reports its progress, moves to a living mirror, and is never sent w
   expect((await upload(3)).failure).toBeNull()
 })
 
+test("a form is given up when the connection falls silent", async ({ context, tab }) => {
+  await tab.clock.install()
+  let isAsked = () => {}
+  const asked = new Promise<void>((resolve) => {
+    isAsked = resolve
+  })
+  await context.route("**/api/me", (route) => (route.request().method() === "PATCH" ? isAsked() : route.fallback()))
+  const saving = tab.evaluate(() => {
+    const formData = new FormData()
+    formData.set("display_name", "Анна")
+    return core.api.api("/api/me", { method: "PATCH", formData }).catch(({ message }) => message)
+  })
+  await asked
+  await tab.clock.runFor(60_000)
+  expect(await saving).toBe("Сервер не отвечает")
+})
+
 test("a full disk costs nobody the session", async ({ tab }) => {
   await expire(tab)
   await tab.evaluate(() => {

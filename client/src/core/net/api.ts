@@ -16,7 +16,7 @@ import {
   requestToken,
   tokenAfter,
 } from "./transport.ts"
-import { checkFileSize, xhrUpload } from "./uploads.ts"
+import { checkFileSize, withLimit, xhrUpload } from "./uploads.ts"
 
 export { ApiError, apiFetch, refreshSession }
 
@@ -38,7 +38,10 @@ export interface ApiOptions {
   /** False: no repeat after a 401. */
   retry?: boolean
   signal?: AbortSignal
-  /** Milliseconds without an answer until another mirror is tried, 20,000 by default. Forms and raw bytes have none. */
+  /**
+   * Milliseconds without an answer until another mirror is tried, 20,000 by default. A form is given up after so long
+   * without progress, by default a minute. Raw bytes have no limit.
+   */
   timeout?: number
   /** See `oneEffect`. */
   idemKey?: string
@@ -59,6 +62,7 @@ type StaffPrompt = (question: {
   pin?: false
 }) => Promise<StaffCredentials | null | undefined>
 
+const FORM_SILENCE_MS = 60_000
 const MONEY_PATHS = ["/api/vlm/", "/api/bots/", "/api/p2p/"]
 const STAFF_CODES = ["STAFF_REASON", "STAFF_PIN_WRONG", "STAFF_PIN_NOT_SET"]
 
@@ -93,13 +97,18 @@ function contentOf({ formData, raw, body }: ApiOptions): { type?: string; conten
 }
 
 async function send(path: string, headers: Record<string, string>, content: BodyInit | undefined, options: ApiOptions) {
-  const { method = "GET", formData, raw, signal, timeout = 20_000, onUpload } = options
-  if (formData && onUpload) {
-    const { status, ok, json } = await xhrUpload(path, { method, headers, body: formData, signal }, onUpload)
+  const { method = "GET", formData, raw, signal, timeout, onUpload } = options
+  if (formData) {
+    const { status, ok, json } = await withLimit(timeout ?? FORM_SILENCE_MS, signal, (limit, goOn) =>
+      xhrUpload(path, { method, headers, body: formData, signal: limit }, (done) => {
+        goOn()
+        onUpload?.(done)
+      }),
+    )
     return { status, ok, reply: json() }
   }
   const response = await apiFetch(path, { method, headers, body: content, signal }, 0, timeout)
-  const reply = await readBody(response, signal, formData || raw ? undefined : timeout)
+  const reply = await readBody(response, signal, raw ? undefined : (timeout ?? 20_000))
   return { status: response.status, ok: response.ok, reply }
 }
 

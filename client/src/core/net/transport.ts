@@ -20,9 +20,6 @@ import {
 
 export const NO_CONNECTION = "Нет соединения с сервером"
 export const NO_ANSWER = "Сервер не отвечает"
-export const UPLOAD_BROKEN = "Связь прервалась во время отправки файла — попробуйте ещё раз"
-/** A form that was on its way for longer is not sent again by itself. */
-export const LONG_UPLOAD_MS = 5000
 
 type ErrorFields = Pick<Partial<ApiError>, "status" | "code" | "need" | "amount" | "cancelled">
 
@@ -56,7 +53,7 @@ export function refusal(status: number, body: Partial<ApiErrorBody>): ApiError {
 /** Why a request was given up before its answer came. */
 type Cut = "late" | "network" | "base"
 
-/** Whether sending it twice does nothing twice. Forms and raw bytes take as long as they take. */
+/** Whether sending it twice does nothing twice. Raw bytes take as long as they take. */
 function isRepeatable({ method = "GET", headers, body }: RequestInit): boolean {
   if (method === "GET") return true
   return (!body || typeof body === "string") && new Headers(headers).has("Idempotency-Key")
@@ -93,7 +90,6 @@ export async function apiFetch(
 ): Promise<Response> {
   if (attempt === 0) await baseReady
   const base = getBase()
-  const started = performance.now()
   const again = () => apiFetch(path, request, attempt + 1, limit)
   const watched = isRepeatable(request) ? watch(base, limit, request.signal) : null
   try {
@@ -103,9 +99,6 @@ export async function apiFetch(
     const cut = watched?.signal.aborted ? (watched.signal.reason as Cut) : null
     if (cut === "base" && attempt < 2) return again()
     if (attempt === 0 && apiBases.length > 1) void reprobeBases()
-    if (request.body instanceof FormData && performance.now() - started > LONG_UPLOAD_MS) {
-      throw new ApiError(UPLOAD_BROKEN)
-    }
     if (cut) {
       if (attempt >= 2) throw new ApiError(NO_ANSWER)
       await pendingReprobe()

@@ -6,7 +6,6 @@ import {
   ApiError,
   apiFetch,
   bearer,
-  LONG_UPLOAD_MS,
   NO_ANSWER,
   NO_CONNECTION,
   parseBody,
@@ -15,7 +14,6 @@ import {
   refusal,
   requestToken,
   tokenAfter,
-  UPLOAD_BROKEN,
 } from "./transport.ts"
 
 interface FileLimits {
@@ -45,6 +43,9 @@ interface FileLimit {
 }
 
 const MB = 1_048_576
+const UPLOAD_BROKEN = "Связь прервалась во время отправки файла — попробуйте ещё раз"
+/** A form that was on its way for longer is not sent again by itself. */
+const LONG_UPLOAD_MS = 5000
 
 const FILE_LIMITS: FileLimit[] = [
   { path: /^\/api\/chats\/\d+\/(messages|scheduled)$/, mb: "chat", word: "Файл" },

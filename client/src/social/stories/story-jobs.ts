@@ -9,7 +9,6 @@ import { compressImage } from "@/core/media/pictures.ts"
 import { makeVideoThumb, reencodeVideo } from "@/core/media/videos.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
-import { withLimit } from "@/core/net/uploads.ts"
 import { encryptPayload, newChatKey, sealKeyToMembers } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import { myIdentityPub, requireIdentity } from "@/core/vault/key-store.ts"
@@ -51,8 +50,6 @@ const TEXT_MAX = 700
 const CAPTION_MAX = 300
 /** A video may be a little over the limit that people are told. */
 const SLACK_MS = 1000
-/** An upload that neither goes on nor is answered for so long has failed. */
-const SILENCE_MS = 60_000
 
 async function prepareVideo(file: File, overlay: Blob | null | undefined, payload: StoryPayload, steps: Steps) {
   const look = await makeVideoThumb(file)
@@ -118,13 +115,8 @@ const change = (id: number, patch: Partial<StoryJob>) =>
 function uploadStory({ id, args, once }: StoryJob, steps: Steps): Promise<PublishedReply> {
   const post = (idemKey: string, formData: FormData) => {
     change(id, { phase: "upload", progress: 0 })
-    return withLimit(SILENCE_MS, steps.signal, (signal, goOn) => {
-      const onUpload = (done: number) => {
-        goOn()
-        steps.onProgress(done)
-      }
-      return api<PublishedReply>("/api/stories", { method: "POST", formData, idemKey, signal, onUpload })
-    })
+    const { signal, onProgress: onUpload } = steps
+    return api<PublishedReply>("/api/stories", { method: "POST", formData, idemKey, signal, onUpload })
   }
   return once(id, post, () => sealStory(args, steps))
 }

@@ -49,7 +49,7 @@ export const PinnedBar = memo(function PinnedBar() {
 })
 
 function Bar({ pinned, onOpen }: { pinned: Message[]; onOpen: () => void }) {
-  const { list } = useOpenScreen()
+  const { tools } = useOpenScreen()
   const [index, setIndex] = useState(0)
   const count = pinned.length
   const shown = Math.min(index, count - 1)
@@ -57,7 +57,7 @@ function Bar({ pinned, onOpen }: { pinned: Message[]; onOpen: () => void }) {
   const text = usePinnedText(row)
   const several = count > 1
   const press = () => {
-    list.jumpTo(row.id)
+    void tools.findMessage(row.id)
     setIndex((shown + 1) % count)
   }
   return (
@@ -79,13 +79,13 @@ function Bar({ pinned, onOpen }: { pinned: Message[]; onOpen: () => void }) {
 }
 
 function PinnedRow({ row, onClose }: { row: Message; onClose: () => void }) {
-  const { list, chatId } = useOpenScreen()
+  const { tools, chatId } = useOpenScreen()
   const { isChannel, isAdmin } = useChatFlags()
   const text = usePinnedText(row)
   const [unpin, busy] = useAction(() => api(`/api/chats/${chatId}/pin/${row.id}`, { method: "DELETE" }))
   const show = () => {
     onClose()
-    list.jumpTo(row.id)
+    void tools.findMessage(row.id)
   }
   return (
     <Row

@@ -37,9 +37,16 @@ test.each<[string, ChatMessage[], string]>([
 
 test("the unread messages begin a run; their place is counted back among those of others", () => {
   const messages = [1, 2, 3, 4, 5].map((id) => message(id, { sender_id: id === 4 ? 7 : 1 }))
-  const anchor = firstUnread(messages, 2, 7)
+  const first = (unread: number, upTo = 5) => firstUnread(messages, { unread, upTo, myId: 7 })
+  const { anchor } = first(2)
   expect(draw(listEntries(messages, { deliveredId: 0, anchor }))).toBe("|(1 2) !(3) (4) (5)")
-  expect([firstUnread(messages, 0, 7), firstUnread(messages, 99, 7), firstUnread([], 3, 7)]).toEqual([null, 1, null])
+  expect([first(0), first(4), first(99), first(2, 3)]).toEqual([
+    { anchor: null, isAbove: false },
+    { anchor: 1, isAbove: false },
+    { anchor: 1, isAbove: true },
+    // What came after the opening doesn't move it.
+    { anchor: 2, isAbove: false },
+  ])
 })
 
 test.each<[string, object[], number]>([

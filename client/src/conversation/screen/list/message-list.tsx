@@ -5,7 +5,8 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
 import { SponsoredPost } from "@/screens.ts"
-import type { TopicChoice } from "../../model/create-topics.ts"
+import { lastServerId } from "../../engine/message-list.ts"
+import { isInTopic, type TopicChoice } from "../../model/create-topics.ts"
 import {
   type MessageId,
   useChat,
@@ -23,7 +24,7 @@ import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
 import { MessageBlock, type SharedRowProps, type TopicTag } from "./message-block.tsx"
 import css from "./message-list.module.css"
 import { useRowActions } from "./row-actions.ts"
-import { firstUnread, newSinceRead } from "./unread.ts"
+import { firstUnread, newSinceRead, type Unread, type UnreadPlace } from "./unread.ts"
 import { useFileDrop } from "./use-file-drop.ts"
 
 const SKELETON = [62, 40, 74, 33, 55, 46]
@@ -34,7 +35,7 @@ const JUMP_PAUSE_MS = 30
 function useBlocks(topic: TopicChoice, anchor: MessageId | null): ListBlock[] {
   const all = useMessageList()
   const messages = useMemo(
-    () => (topic === "all" ? all : all.filter(({ topic_id }) => (topic_id ?? 0) === topic)),
+    () => (topic === "all" ? all : all.filter((message) => isInTopic(message, topic))),
     [all, topic],
   )
   const deliveredId = useChat((chat) => chat.delivered_id ?? 0)
@@ -66,12 +67,15 @@ function useSharedRowProps(): SharedRowProps {
   )
 }
 
-/** The place of the unread messages is looked up once, when the first page is there. */
+/** So many messages at most are loaded at the opening, so that it can begin with the first unread one. */
+const MOST_LOADED = 1000
+
+/** Where the unread messages begin, as they were at the opening. With many of them that lies above the first page. */
 function useUnreadAnchor(): { anchor: MessageId | null; unread: number } {
   const screen = useOpenScreen()
   // The engine's read mark sets the chat's own count to zero.
   const [{ type, unread = 0, _readUpTo = 0 }] = useState(screen.chat)
-  const [found, setFound] = useState<{ anchor: MessageId | null; unread: number } | null>(null)
+  const [found, setFound] = useState<(UnreadPlace & { news: Unread }) | null>(null)
   const ready = useMessages(({ loading, messages }) => !loading && messages.length > 0)
   if (ready && !found) {
     const { messages, loadError } = screen.conversation.getState()
@@ -79,9 +83,28 @@ function useUnreadAnchor(): { anchor: MessageId | null; unread: number } {
     // Posts of channels and what this device kept don't tell what I have read.
     const isTold = type !== "channel" && !loadError
     const count = isTold ? Math.max(unread, newSinceRead(messages, _readUpTo, myId)) : unread
-    setFound({ anchor: firstUnread(messages, count, myId), unread: count })
+    const news = { unread: count, upTo: lastServerId(messages) ?? 0, myId }
+    setFound({ news, ...firstUnread(messages, news) })
   }
-  return found ?? { anchor: null, unread }
+
+  const above = found?.isAbove ? found.news : null
+  useEffect(() => {
+    if (!above) return
+    const { conversation } = screen
+    const look = () => firstUnread(conversation.getState().messages, above)
+    const off = conversation.subscribe(({ messages }, old) => {
+      if (messages[0] !== old.messages[0]) setFound({ news: above, ...look() })
+    })
+    const stop = new AbortController()
+    const isEnough = () => !look().isAbove || conversation.getState().messages.length > MOST_LOADED
+    // What it doesn't reach may come later, when somebody reads up to there.
+    if (conversation.getState().hasMore) conversation.loadOlderUntil(isEnough, { signal: stop.signal }).catch(() => {})
+    return () => {
+      stop.abort()
+      off()
+    }
+  }, [screen, above])
+  return { anchor: found?.anchor ?? null, unread: found?.news.unread ?? unread }
 }
 
 const HISTORY_PAUSE_MS = 1000
@@ -124,9 +147,12 @@ export const MessageList = memo(function MessageList() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of them moves the bottom
   useLayoutEffect(() => list.settle(), [list, topic, count, lastId, loading])
 
+  const wasLed = useRef(false)
   useLayoutEffect(() => {
     const divider = anchor === null ? null : document.getElementById("unread-sep")
-    if (divider) list.showFrom(divider)
+    if (!divider) return
+    list.showFrom(divider, { isCorrected: wasLed.current })
+    wasLed.current = true
   }, [anchor, list])
 
   useEffect(() => {

@@ -1,11 +1,27 @@
 import type { MessageId } from "../../model/open-screen.ts"
 import { type ChatMessage, hasServerId } from "../../shared/message.ts"
 
-/** The first of the `unread` newest messages of others; null without any. */
-export function firstUnread(messages: readonly ChatMessage[], unread: number, myId: number): MessageId | null {
-  if (unread <= 0) return null
-  const others = messages.filter((message) => hasServerId(message) && message.sender_id !== myId)
-  return others[Math.max(0, others.length - unread)]?.id ?? null
+/** As it was when the chat was opened. */
+export interface Unread {
+  /** How many of the newest messages of others are new. */
+  unread: number
+  /** The newest of them. */
+  upTo: number
+  myId: number
+}
+
+export interface UnreadPlace {
+  /** The first unread message, as far as it is loaded; null without any. */
+  anchor: MessageId | null
+  /** There are more above it. */
+  isAbove: boolean
+}
+
+export function firstUnread(messages: readonly ChatMessage[], { unread, upTo, myId }: Unread): UnreadPlace {
+  if (unread <= 0) return { anchor: null, isAbove: false }
+  const others = messages.filter((message) => hasServerId(message) && message.id <= upTo && message.sender_id !== myId)
+  const { id = null } = others[Math.max(0, others.length - unread)] ?? {}
+  return { anchor: id, isAbove: others.length < unread }
 }
 
 /**

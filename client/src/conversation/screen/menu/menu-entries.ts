@@ -32,7 +32,7 @@ const isEditable = ({ payload }: ChatMessage) =>
 const isSpoken = ({ payload }: MediaMessage) => payload.t === "voice" || (payload.t === "video" && payload.round)
 
 /** What can be done with a message, in its order. */
-export function menuEntries(screen: OpenScreen, { message, item, link, onLink }: MenuTarget): MenuEntry[] {
+export function menuEntries(screen: OpenScreen, { message, item, link, label, onLink }: MenuTarget): MenuEntry[] {
   const { composer, rows, tools } = screen
   const { isGroup, isChannel, isBot, isSaved, isAdmin, canWrite, blockState } = screen.flags()
   /** There is a field to write into. */
@@ -56,7 +56,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, onLink }:
     add(icon, label, hasList ? () => tools.setState({ people: { kind: "readers", message } }) : undefined)
   }
   if (link) {
-    if (onLink) add("globe", "Открыть ссылку", () => openLink(link))
+    if (onLink) add("globe", "Открыть ссылку", () => openLink(link, label))
     add("link", "Скопировать ссылку", () => copyAndTell(screen.toast, link, "Ссылка скопирована"))
   }
   if (hasServerId(message) && hasField) add("reply", "Ответить", () => composer.startReply(message))
