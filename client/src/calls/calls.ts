@@ -1,5 +1,7 @@
 import type { CallKind } from "@contract/calls.ts"
 import type { User } from "@contract/user.ts"
+import { silence } from "@/core/base/one-sound.ts"
+import { raise } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
@@ -68,7 +70,19 @@ function createCalls(handle: CallHandle, app: AppStore, toast: ShowToast) {
     if (call?.status !== old.call?.status) direct.setBusyElsewhere(inGroup())
   })
 
+  let before = ""
+  /** Over what plays here nobody hears the phone, and what records would send on what is said in the call. */
+  const makeRoom = () => {
+    const [directly, inRoom] = [direct.getState().call, group.getState().call]
+    const rings = directly !== null || inRoom?.adhoc
+    const now = inGroup() || (directly && directly.status !== "ringing-in") ? "talks" : rings ? "rings" : ""
+    if (now !== before && now) silence()
+    if (now !== before && now === "talks") raise("vm:talk-begins")
+    before = now
+  }
+
   const tellShell = () => {
+    makeRoom()
     const { rooms, call } = group.getState()
     const isDirect = direct.getState().call !== null
     const overLock = isDirect || (call !== null && (call.adhoc || call.status !== "ringing-in"))

@@ -164,7 +164,10 @@ export function useLockGate(signedIn: boolean) {
     document.body.classList.toggle("vm-locked", !unlocked)
     document.body.classList.toggle("vm-call-shown", callShown)
     if (unlocked) raise("vm:unlocked")
-    else silence()
+    else {
+      silence()
+      raise("vm:locked")
+    }
     return () => document.body.classList.remove("vm-locked", "vm-call-shown")
   }, [unlocked, callShown])
 

@@ -1,4 +1,4 @@
-import { type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react"
+import { type PointerEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { useElapsedSec } from "@/core/hooks/use-elapsed-sec.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { trackDrag } from "@/core/ui/gestures.ts"
@@ -42,6 +42,11 @@ export function Frame({ isPill, pip, level, onRestore, children }: FrameProps) {
   const [place, setPlace] = useState<{ left: string; top: string } | null>(null)
   const drop = useRef(() => {})
   useEffect(() => () => drop.current(), [])
+  const isFull = !isPill && !pip
+  useLayoutEffect(() => {
+    document.body.classList.toggle("vm-in-call", isFull)
+    return () => document.body.classList.remove("vm-in-call")
+  }, [isFull])
   const onPointerDown = (press: PointerEvent<HTMLElement>) => {
     const box = press.currentTarget.getBoundingClientRect()
     // Reckoned by the browser: in a window made smaller it stays inside.

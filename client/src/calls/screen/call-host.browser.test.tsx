@@ -2,13 +2,14 @@ import type { CallInvite } from "@contract/calls.ts"
 import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
-import { page } from "vitest/browser"
+import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { createStore } from "zustand/vanilla"
-import { raise } from "@/core/base/window-events.ts"
+import { listen, raise } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { AppContext } from "@/core/session/use-app.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
+import { makeVoice } from "../../../../tests/harness/media.ts"
 import { createCallHandle } from "../shared/call-handle.ts"
 import { setNoiseSuppression } from "../shared/noise-suppression.ts"
 import { CallHost } from "./call-host.tsx"
@@ -116,6 +117,23 @@ test("who waits goes on waiting while the call takes in a third person, and answ
   raise("vm:accept-call", String(vera.id))
   await expect.poll(() => told).toContain("call:accept")
   expect(told).toContain("gcall:leave")
+})
+
+test("what plays is silent from the ring on, and whoever answers ends what records", async () => {
+  const { isCalledBy } = await open()
+  const audio = document.body.appendChild(new Audio(URL.createObjectURL(makeVoice(1))))
+  audio.loop = true
+  await userEvent.click(document.body)
+  await audio.play()
+  const onTalk = vi.fn()
+  const stop = listen("vm:talk-begins", onTalk)
+  isCalledBy(vera)
+  expect(audio.paused).toBe(true)
+  expect(onTalk).not.toHaveBeenCalled()
+  await page.getByRole("button", { name: "Принять" }).click()
+  expect(onTalk).toHaveBeenCalledOnce()
+  stop()
+  audio.remove()
 })
 
 test("a mask chosen while a group call connects is all that the others hear of the voice", async () => {

@@ -50,7 +50,7 @@ async function open() {
     </AppContext>,
   )
   const field = page.getByRole("textbox", { name: "Сообщение" })
-  return { page, field, sent, engine, composer: screen.composer, rows: screen.rows }
+  return { page, field, sent, engine, composer: screen.composer, rows: screen.rows, recorder: screen.recorder }
 }
 
 beforeEach(() => localStorage.clear())
@@ -96,6 +96,16 @@ test("a long press on the button offers to send without a sound; an edit it save
   composer.startEdit(question)
   await userEvent.click(page.getByRole("button", { name: "Сохранить" }), { delay: 600 })
   await expect.poll(() => sent.at(-1)).toEqual(["Придёшь?", {}])
+})
+
+test("a recording that waits leaves the field to who writes in it", async () => {
+  const { page, field, sent, recorder } = await open()
+  recorder.kept.setState([{ file: new File(["…"], "voice.webm"), ms: 7000, reply: {} }], true)
+  await expect.element(page.getByText("Голосовое 0:07 · не отправлено")).toBeVisible()
+  await userEvent.type(field, "Привет{Enter}")
+  expect(sent.map(([text]) => text)).toEqual(["Привет"])
+  expect(recorder.kept.getState()).toHaveLength(1)
+  recorder.dropKept()
 })
 
 test("what could not go out at its time stays in sight, and says why", async () => {

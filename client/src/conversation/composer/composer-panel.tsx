@@ -27,7 +27,7 @@ import { BotKeyboard, BotKeyboardToggle, BotMenu, useBotKeyboard } from "./bot-k
 import css from "./composer-panel.module.css"
 import { useAttachments, useComposer, useRecorder } from "./composer-state.ts"
 import { filesOf } from "./files-of.ts"
-import { RecordButton, RecordingBar, useKeptRecording, VoiceMasks } from "./recording-bar.tsx"
+import { KeptRecording, RecordButton, RecordingBar, VoiceMasks } from "./recording-bar.tsx"
 import { ReplyStrip } from "./reply-strip.tsx"
 import { RoundVideoRecorder } from "./round-video-recorder.tsx"
 import { ScheduledStrip } from "./scheduled-strip.tsx"
@@ -97,6 +97,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
       <TextTools />
       <TextPickBar />
       <UploadStrip />
+      <KeptRecording />
       <VoiceMasks />
       <form className={css.row} onSubmit={onSubmit}>
         {isBot ? (
@@ -137,6 +138,7 @@ function RoundVideo() {
         auto={round.isAuto}
         holding={round.isHeld}
         action={round.action}
+        onBegin={recorder.beginRoundVideo}
         onClose={recorder.closeRoundVideo}
         onSend={recorder.sendRoundVideo}
         onKeep={recorder.keepRoundVideo}
@@ -164,7 +166,7 @@ function placeholderOf(flags: ChatFlags, isSlow: boolean, hint?: string): string
 }
 
 function MessageField({ onFocus, hint }: { onFocus: () => void; hint?: string }) {
-  const { composer, attachments } = useOpenScreen()
+  const { composer, attachments, recorder } = useOpenScreen()
   const text = useComposer((state) => state.text)
   const hasFiles = useAttachments(({ items }) => items.length > 0)
   const flags = useChatFlags()
@@ -174,7 +176,10 @@ function MessageField({ onFocus, hint }: { onFocus: () => void; hint?: string })
     const url = await askText({ title: "Ссылка", initial: "https://", confirmLabel: "Вставить" })
     if (url && url !== "https://") composer.mark(mark, url)
   }
+  /** It keeps the focus below the recording's bar, where nobody sees what is typed. */
+  const isCovered = () => recorder.getState().recording !== null
   const handleComposerKey = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (isCovered()) return
     // Enter takes over what an input method suggests; Safari ends the composition before the key (229).
     if (event.nativeEvent.isComposing || event.keyCode === 229 || event.defaultPrevented) return
     const mark = flags.isBot ? undefined : markOfKey(event.nativeEvent)
@@ -218,7 +223,7 @@ function MessageField({ onFocus, hint }: { onFocus: () => void; hint?: string })
         ref={composer.field}
         rows={1}
         value={text}
-        onChange={(event) => composer.changeComposerText(event.target.value)}
+        onChange={(event) => isCovered() || composer.changeComposerText(event.target.value)}
         onKeyDown={handleComposerKey}
         onFocus={onFocus}
         onPaste={onPaste}
@@ -238,11 +243,10 @@ function LastButton() {
   const editing = useComposer(({ edited }) => edited !== null)
   const hasFiles = useAttachments(({ items }) => items.length > 0)
   const recording = useRecorder((state) => state.recording)
-  const kept = useKeptRecording()
   const canRecord = !isBot && !editing && hasMedia
   if (recording === "hold") return <RecordButton />
   // The recording's own button lies over this place.
-  if (recording || kept) return null
+  if (recording) return null
   if (canRecord && isBlank && !hasFiles) return <RecordButton />
   return <SendButton isBlank={isBlank && (editing || !hasFiles)} />
 }

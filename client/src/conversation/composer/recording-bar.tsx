@@ -4,11 +4,12 @@ import { canMaskVoice, VOICE_MASKS } from "@/calls/shared/voice-mask.ts"
 import { formatDuration } from "@/core/base/format.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
-import { RECORD_LOCK_PX, type Recorded, recordCancelDistance } from "../model/create-recorder.ts"
+import { RECORD_LOCK_PX, recordCancelDistance } from "../model/create-recorder.ts"
 import { useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import panel from "./composer-panel.module.css"
 import { useRecorder } from "./composer-state.ts"
 import css from "./recording-bar.module.css"
+import strips from "./strips.module.css"
 
 const MASKS = [{ id: null, label: "Свой" }, ...VOICE_MASKS]
 
@@ -22,12 +23,29 @@ function ElapsedClock({ from }: { from: number }) {
   return <time>{formatDuration(Math.max(0, Math.floor((Date.now() - from) / 1000)))}</time>
 }
 
-export const useKeptRecording = (): Recorded | undefined => useStore(useOpenScreen().recorder.kept, ([first]) => first)
+/** What waits for the person. Not in the field's place: they may be writing there. */
+export function KeptRecording() {
+  const { recorder } = useOpenScreen()
+  const kept = useStore(recorder.kept, ([first]) => first)
+  if (!kept) return null
+  const { isRound, ms } = kept
+  return (
+    <div className={strips.strip}>
+      <Icon name={isRound ? "circleVideo" : "mic"} size={18} />
+      <span className={strips.text}>
+        {isRound ? "Кружок" : "Голосовое"} {formatDuration(Math.floor(ms / 1000))} · не отправлено
+      </span>
+      <IconBtn name="trash" danger size={18} title="Удалить запись" onClick={recorder.dropKept} />
+      <button type="button" onClick={recorder.sendKept}>
+        Отправить
+      </button>
+    </div>
+  )
+}
 
 /** Lies over the message field, which keeps the focus and with it the phone's keyboard. */
 export function RecordingBar() {
   const { recording, startedAt } = useRecorder((state) => state)
-  const kept = useKeptRecording()
   const { recorder } = useOpenScreen()
   if (recording === "hold") return <HoldBar startedAt={startedAt} />
   if (recording === "locked") {
@@ -41,16 +59,7 @@ export function RecordingBar() {
       </div>
     )
   }
-  if (!kept) return null
-  return (
-    <div className={css.bar}>
-      <IconBtn name="trash" danger title="Отменить" onClick={recorder.dropKept} />
-      <Icon name={kept.isRound ? "circleVideo" : "mic"} size={18} />
-      <time>{formatDuration(Math.floor(kept.ms / 1000))}</time>
-      <span className={css.note}>не отправлено</span>
-      <SendRecording onSend={recorder.sendKept} />
-    </div>
-  )
+  return null
 }
 
 /** What a voice note sounds like, also while it is recorded. */

@@ -13,6 +13,8 @@ const ROUND_VIDEO_MIN_MS = 700
 const UNSUPPORTED = "Запись видео не поддерживается"
 
 interface Props {
+  /** It records from now on. */
+  onBegin: () => void
   /** Called once, after a recording was sent or given up. */
   onClose: () => void
   onSend: (file: File, ms: number) => void
@@ -26,7 +28,15 @@ interface Props {
   action?: "cancel" | "send" | null
 }
 
-export function RoundVideoRecorder({ onClose, onSend, onKeep, auto = false, holding = false, action = null }: Props) {
+export function RoundVideoRecorder({
+  onBegin,
+  onClose,
+  onSend,
+  onKeep,
+  auto = false,
+  holding = false,
+  action = null,
+}: Props) {
   const toast = useToast()
   const canvas = useRef<HTMLCanvasElement>(null)
   const camera = useRef<RoundCamera | null>(null)
@@ -44,6 +54,7 @@ export function RoundVideoRecorder({ onClose, onSend, onKeep, auto = false, hold
     try {
       camera.current!.record()
       setPhase("recording")
+      onBegin()
       navigator.vibrate?.(15)
     } catch (error) {
       console.warn("[round]", error)

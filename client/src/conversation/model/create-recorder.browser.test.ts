@@ -2,10 +2,13 @@ import type { Chat } from "@contract/chat.ts"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
 import { createStore } from "zustand/vanilla"
+import { holdsUnsent } from "@/core/base/unsent.ts"
+import { raise } from "@/core/base/window-events.ts"
 import { resetAccountMemory } from "@/core/base/wipe.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { ApiError } from "@/core/net/api.ts"
 import type { Conversation } from "../engine/conversation.ts"
+import type { ChatMessage } from "../shared/message.ts"
 import { createOpenScreen } from "./create-open-screen.ts"
 
 const closes: (() => void)[] = []
@@ -30,12 +33,13 @@ function open(record: Partial<Chat>) {
   const app = createStore(() => ({ user: { id: 1 }, chats: [chat], emit() {} })) as unknown as AppStore
   const toasts: unknown[] = []
   const toast = (text: unknown) => void toasts.push(text)
-  const { recorder } = createOpenScreen({ app, chat, conversation, toast, atBottom: { current: true } })
+  const { recorder, composer } = createOpenScreen({ app, chat, conversation, toast, atBottom: { current: true } })
   const close = recorder.start()
   closes.push(close)
   const at = (x: number, y: number) => ({ pointerId: 1, clientX: 300 + x, clientY: 700 + y, timeStamp: Date.now() })
   return {
     recorder,
+    composer,
     sent,
     toasts,
     state,
@@ -134,6 +138,27 @@ test("a recording waits for the person when the system takes the finger, its cha
   recorder.sendKept()
   await vi.waitFor(() => expect(sent).toEqual(["voice-….webm", "voice-….webm"]))
   expect(recorder.kept.getState()).toEqual([])
+})
+
+test("whatever needs the microphone or the field ends a recording, and nothing goes out by itself", async () => {
+  const { recorder, composer, sent, hold } = open({ type: "direct" })
+  const message = { id: 7, sender_id: 1, meta: {}, payload: { t: "text", text: "Приду" } } as ChatMessage
+  const ends = [() => raise("vm:talk-begins"), () => raise("vm:locked"), () => composer.startEdit(message)]
+  for (const [i, end] of ends.entries()) {
+    expect(holdsUnsent()).toBe(i > 0)
+    await hold(900)
+    expect(holdsUnsent()).toBe(true)
+    end()
+    await vi.waitFor(() => expect(recorder.kept.getState()).toHaveLength(i + 1))
+    recorder.releaseRecordButton()
+  }
+  expect([sent, isReleased()]).toEqual([[], true])
+  // One that waits for the microphone isn't wanted any more either.
+  const before = tracks.length
+  void recorder.startVoiceNote("locked")
+  raise("vm:talk-begins")
+  await vi.waitFor(() => expect([tracks.length > before, isReleased()]).toEqual([true, true]))
+  expect(recorder.getState().recording).toBeNull()
 })
 
 test("under a mask that can't be put on, the own voice goes out only when the person says so", async () => {

@@ -1,6 +1,9 @@
 import { createStore, type StoreApi } from "zustand/vanilla"
 import { type MaskKind, VOICE_MASKS } from "@/calls/shared/voice-mask.ts"
+import { latest } from "@/core/base/async.ts"
+import { silence } from "@/core/base/one-sound.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
+import { listen } from "@/core/base/window-events.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
@@ -72,6 +75,8 @@ export interface Recorder extends StoreApi<RecorderState> {
   /** False while the release of the locking finger may still press a button. */
   isLockedSendAllowed(press: Pick<Event, "timeStamp">): boolean
   openRoundVideo(): void
+  /** It records from now on. */
+  beginRoundVideo(): void
   closeRoundVideo(): void
   sendRoundVideo(file: File, ms: number): void
   /** Puts a recording aside whose screen goes. */
@@ -84,15 +89,20 @@ export interface Recorder extends StoreApi<RecorderState> {
 /** Apart from the calls' own choice. */
 const MASK_KEY = "vm_voice_msg"
 const REST = { left: 0, up: 0 }
-const memory = chatMemory(() => ({ kept: createStore<Recorded[]>(() => []), effect: oneEffect() }), {
-  isUnsent: ({ kept }) => kept.getState().length > 0,
-})
+const ROUND = "round video"
+/** `running`: recordings that are nowhere else yet. */
+const memory = chatMemory(
+  () => ({ kept: createStore<Recorded[]>(() => []), effect: oneEffect(), running: new Set() }),
+  {
+    isUnsent: ({ kept, running }) => kept.getState().length > 0 || running.size > 0,
+  },
+)
 
 type Around = Pick<OpenScreen, "chat" | "conversation" | "composer" | "toast"> & { followBottom: () => void }
 
 /** The record button: hold to record, up to lock, left to cancel, tap for the other kind. */
 export function createRecorder({ chat, conversation, composer, toast, followBottom }: Around): Recorder {
-  const { kept, effect } = memory(conversation.chatId)
+  const { kept, effect, running } = memory(conversation.chatId)
   const store = createStore<RecorderState>(() => ({
     mode: "mic",
     recording: null,
@@ -105,6 +115,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
   let gesture: RecordGesture | null = null
   let voice: { recording: VoiceRecording; reply: Recorded["reply"] } | null = null
   let isOpen = false
+  const beginVoice = latest()
 
   const keep = (recorded: Recorded) => kept.setState((list) => [...list, recorded], true)
 
@@ -132,9 +143,13 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     const { recording, reply } = voice
     voice = null
     set({ recording: null, pull: REST })
-    if (how === "cancel" || Date.now() - recording.startedAt < VOICE_NOTE_MIN_MS) return recording.drop()
+    if (how === "cancel" || Date.now() - recording.startedAt < VOICE_NOTE_MIN_MS) {
+      running.delete(recording)
+      return recording.drop()
+    }
     const access = composer.takePostAccess()
     const { blob, ms } = await recording.stop()
+    running.delete(recording)
     if (blob.size === 0) {
       if (access) composer.setState({ access })
       return toast("Нет доступа к микрофону", "error")
@@ -169,17 +184,20 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
 
   const startVoiceNote: Recorder["startVoiceNote"] = async (mode) => {
     if (voice) return
+    const isLatest = beginVoice()
+    silence()
     const held = mode === "hold" ? gesture : null
     const isHeld = () => held === null || (gesture === held && (!held.ended || held.locked))
     try {
       const recording = await recordVoice({
         mask: get().mask,
         onMaskLost: () => voice?.recording === recording && holdBack(),
-        isWanted: () => isOpen && !voice && isHeld(),
+        isWanted: () => isOpen && isLatest() && isHeld(),
       })
       if (!recording) return
       const mine = { recording, reply: composer.takeReply() }
       voice = mine
+      running.add(recording)
       set({ recording: held && !held.locked ? "hold" : "locked", startedAt: recording.startedAt })
       navigator.vibrate?.(15)
       if (!recording.isMasked) holdBack()
@@ -197,7 +215,10 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     const held = isHeld && { recording: "hold" as const, startedAt: Date.now() }
     set({ round: { isAuto: isHeld, isHeld, action: null }, ...held })
   }
-  const closeRoundVideo = () => set({ round: null, recording: null, pull: REST })
+  const closeRoundVideo = () => {
+    running.delete(ROUND)
+    set({ round: null, recording: null, pull: REST })
+  }
   const tellRound = (action: "send" | "cancel") => set(({ round }) => ({ round: round && { ...round, action } }))
 
   const startHeldRecording = (mine: RecordGesture) => {
@@ -235,6 +256,15 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
       finish("cancel")
       navigator.vibrate?.(20)
     } else set({ pull: { left, up } })
+  }
+
+  /** Something else needs the person, the field or the microphone: what was said until then waits. */
+  const interrupt = () => {
+    beginVoice.stop()
+    if (gesture) end(gesture)
+    void endVoice("keep")
+    // Left open, it would record by itself as soon as the field is back.
+    if (get().round) closeRoundVideo()
   }
 
   const sendRecorded = (recorded: Recorded) => void send(recorded)
@@ -286,6 +316,10 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     isLockedSendAllowed: ({ timeStamp }) => !gesture || timeStamp - gesture.ts >= LOCKED_SEND_GUARD_MS,
 
     openRoundVideo: () => openRound(false),
+    beginRoundVideo() {
+      silence()
+      running.add(ROUND)
+    },
     closeRoundVideo,
     sendRoundVideo: (file, ms) => sendRecorded({ file, ms, isRound: true, reply: composer.takeReply() }),
     keepRoundVideo: (file, ms) => keep({ file, ms, isRound: true, reply: {} }),
@@ -298,12 +332,15 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
 
     start() {
       isOpen = true
+      const stops = [
+        listen("vm:talk-begins", interrupt),
+        listen("vm:locked", interrupt),
+        composer.subscribe(({ edited }, old) => void (edited && !old.edited && interrupt())),
+      ]
       return () => {
         isOpen = false
-        if (gesture) end(gesture)
-        void endVoice("keep")
-        // Left open, it would record by itself as soon as the field is back.
-        closeRoundVideo()
+        for (const stop of stops) stop()
+        interrupt()
       }
     },
   }

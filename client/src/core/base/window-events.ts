@@ -15,6 +15,7 @@ export type PackTarget = { pack: StickerPack } | { sticker: number } | { slug: s
 export interface WindowEvents {
   "app:back": undefined
   "app:state": { isActive: boolean }
+  "vm:locked": undefined
   "vm:unlocked": undefined
   "vm:base-changed": string
   "vm:net-changed": NetChange
@@ -54,6 +55,8 @@ export interface WindowEvents {
   "vm:notify-setup": undefined
   "vm:recovery-code": undefined
   "vm:incoming-call": number
+  /** The person has taken or begun a call: whatever else listens to them stops. */
+  "vm:talk-begins": undefined
   "vm:call-ended": undefined
   "vm:accept-call": string
   "vm:decline-call": string

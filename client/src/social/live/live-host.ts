@@ -1,6 +1,7 @@
 import type { LiveKind } from "@contract/broadcasts.ts"
 import { createStore } from "zustand/vanilla"
 import { sleep } from "@/core/base/async.ts"
+import { listen } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
@@ -57,6 +58,9 @@ export function createLiveHost({ app, chatId, toast }: Around) {
     },
     onOver: backToSetup,
   })
+
+  // The viewers would hear the phone.
+  const stopListening = listen("vm:talk-begins", () => void (feed.getState().muted || feed.mute()))
 
   let camera: Promise<void> | undefined
   let isRefused = false
@@ -127,6 +131,7 @@ export function createLiveHost({ app, chatId, toast }: Around) {
 
     close() {
       closed = true
+      stopListening()
       if (feed.isOn()) emit("live:stop", chat)
       feed.close()
     },

@@ -2,7 +2,7 @@ import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
 import { type PointerEvent, useEffect, useRef, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { useLocked } from "@/core/hooks/use-locked.ts"
+import { useUnseen } from "@/core/hooks/use-unseen.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, Icon, IconBtn, Layer, Modal, Spinner } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
@@ -143,8 +143,8 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
   })
 
   const busy = replying || removing || sheet !== null
-  const locked = useLocked()
-  const paused = held || busy || !opened || locked
+  const unseen = useUnseen()
+  const paused = held || busy || !opened || unseen
   const isVideo = opened?.payload.t === "video"
   const current = useRef({ onNext, onBack })
   current.current = { onNext, onBack }
@@ -166,11 +166,14 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
     const player = video.current
     if (!player || !isVideo) return
     if (paused) return player.pause()
-    player.play().catch(() => {
+    player.play().catch(({ name }) => {
+      if (name !== "NotAllowedError") return
       // Without a press on the page, browsers play only what makes no sound.
       player.muted = true
       player.play().catch(() => {})
     })
+    // It stays in the page when an open chat hides what lies over the list.
+    return () => player.pause()
   }, [paused, isVideo])
 
   useEffect(() => {

@@ -1,0 +1,17 @@
+import { useSyncExternalStore } from "react"
+
+/** Behind the app lock, under a call, or in a tab that isn't looked at. */
+const isUnseen = () => document.hidden || /\bvm-(locked|in-call)\b/.test(document.body.className)
+
+function watch(onChange: () => void): () => void {
+  const observer = new MutationObserver(onChange)
+  observer.observe(document.body, { attributeFilter: ["class"] })
+  document.addEventListener("visibilitychange", onChange)
+  return () => {
+    observer.disconnect()
+    document.removeEventListener("visibilitychange", onChange)
+  }
+}
+
+/** Whether the page is out of the person's sight: what goes on by itself waits. */
+export const useUnseen = (): boolean => useSyncExternalStore(watch, isUnseen)
