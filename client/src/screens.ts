@@ -3,7 +3,6 @@ import type { User } from "@contract/user.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 import { missing } from "./core/ui/missing.ts"
-import type { DealPrefill } from "./shell/navigation.ts"
 
 // Every screen that is loaded when it is first shown, by name: the way from one area to another's screens.
 
@@ -208,14 +207,23 @@ export const P2PInbox = lazyScreen(() => import("./exchange/p2p-inbox.tsx").then
 export const P2PCaseScreen = missing<{ id: number; onBack: () => void; asScreen: boolean }>()
 
 // Services. What the hub shows of them it knows already (services/hub/views.tsx).
-export const EscrowSection = missing<{ initialDeal: number | null }>()
+export const EscrowSection = lazyScreen(() =>
+  import("./services/deals/escrow-section.tsx").then((m) => m.EscrowSection),
+)
+/** A deal's card in a chat. */
+export const EscrowMsgCard = lazyScreen(() =>
+  import("./services/deals/escrow-msg-card.tsx").then((m) => m.EscrowMsgCard),
+)
 export const AdsCabinet = missing<{ promote?: { chat: Chat } }>()
 export const GiftsSection = missing()
 export const BoardRoot = missing<{ onOpenChat: (chat: Chat) => void }>()
 export const DatingRoot = missing<{ onOpenChat: (chat: Chat) => void; onOpenProfile: () => void }>()
 export const BotManagerSheet = missing<Closable & { onOpenChat: (chat: Chat) => void }>()
 export const AssistantPage = lazyScreen(() => import("./services/assistant-page.tsx").then((m) => m.AssistantPage))
-export const DealCreateSheet = missing<Closable & { open: boolean; prefill: DealPrefill }>()
+export const DealCreateSheet = lazyScreen(
+  () => import("./services/deals/deal-create-sheet.tsx").then((m) => m.DealCreateSheet),
+  { overlay: true },
+)
 export const SellerSheet = missing<
   Closable & {
     open: boolean

@@ -95,7 +95,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <QrApproveSheet key={qr.code} initial={qr} onClose={clear({ qr: null })} />
         </Asked>
       )}
-      {DealCreateSheet && deal && (
+      {deal && (
         <Asked name="сделка" onClose={clear({ deal: null })}>
           <DealCreateSheet open prefill={deal} onClose={clear({ deal: null })} />
         </Asked>

@@ -3,8 +3,10 @@ import { type CSSProperties, memo, type ReactNode } from "react"
 import { cls } from "@/core/ui/cls.ts"
 import type { Point } from "@/core/ui/gestures.ts"
 import { Avatar, Icon, PremiumStar } from "@/core/ui/kit.ts"
+import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
 import { nameHue } from "@/core/ui/person.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
+import { EscrowMsgCard } from "@/screens.ts"
 import { captionOf } from "../shared/copy-text.ts"
 import type { MediaBox } from "../shared/media-box.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
@@ -82,10 +84,16 @@ function standsAlone({ msg, mine, myId, actions }: MessageRowProps): ReactNode {
   if (payload.t === "system" && meta.call) {
     return <CallBubble msg={msg} call={meta.call} mine={mine} onCallBack={actions.onCallBack} />
   }
-  return (
+  const notice = (
     <div id={`msg-${id}`} className={css.notice}>
       <span>{payload.text || (payload.t === "escrow" ? "Сделка" : "")}</span>
     </div>
+  )
+  if (payload.t === "system") return notice
+  return (
+    <LazyFrame value={{ waiting: notice }}>
+      <EscrowMsgCard msg={msg} escrow={payload.escrow} />
+    </LazyFrame>
   )
 }
 

@@ -52,6 +52,12 @@ export const formatMoment = (text: Time): string =>
     minute: "2-digit",
   }) ?? ""
 
+/** "18:05" today, "3 мар., 18:05" on any other day. */
+export function formatWhen(text: Time): string {
+  const date = parseServerTime(text)
+  return date && daysAgo(date) === 0 ? clock(date) : formatMoment(text)
+}
+
 /** The time beside a chat in the chat list. */
 export function formatListTime(text: Time): string {
   const date = parseServerTime(text)

@@ -1,0 +1,169 @@
+import type { EscrowDeal } from "@contract/deals.ts"
+import { useEffect, useState } from "react"
+import { useDraft } from "@/conversation/shared/use-draft.ts"
+import { Confirm } from "@/core/ui/kit.ts"
+import { isActiveDeal } from "./deal-status.ts"
+import type { DealAct } from "./deal-view.tsx"
+import css from "./deals.module.css"
+
+interface Props {
+  deal: EscrowDeal
+  busy: boolean
+  act: DealAct
+}
+
+interface Step {
+  label: string
+  action: string
+}
+
+/** What leads the deal on, and what ends it. */
+function stepsOf({ role, status, milestones }: EscrowDeal): { forward?: Step; back?: Step } {
+  const isStaged = milestones.length > 0
+  if (role === "seller") {
+    if (status === "funded") {
+      return { forward: { label: "Принять", action: "accept" }, back: { label: "Отклонить", action: "refund" } }
+    }
+    if (status !== "accepted" || isStaged) return {}
+    return { forward: { label: "Выполнено", action: "delivered" }, back: { label: "Отменить", action: "refund" } }
+  }
+  if (role !== "buyer") return {}
+  if (status === "funded") return { back: { label: "Отменить сделку", action: "refund" } }
+  if (status !== "accepted" && status !== "delivered") return {}
+  return { forward: { label: isStaged ? "Оплатить все этапы" : "Подтвердить получение", action: "release" } }
+}
+
+const SETTLE_MS = 700
+
+/** Buttons that have changed under a finger do nothing for a moment: it meant the ones before. */
+function useJustChanged(what: string): boolean {
+  const [settled, setSettled] = useState(what)
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(what), SETTLE_MS)
+    return () => clearTimeout(timer)
+  }, [what])
+  return settled !== what
+}
+
+export function DealButtons({ deal, busy, act }: Props) {
+  const { id, role, status } = deal
+  const [isDisputing, setDisputing] = useState(false)
+  const isFresh = useJustChanged(status)
+  const { forward, back } = stepsOf(deal)
+  const press = ({ action }: Step) => void act(`/api/vlm/escrow/${id}/${action}`)
+
+  if (role === "arbiter") return status === "disputed" ? <Decision deal={deal} busy={busy} act={act} /> : null
+  if (!isActiveDeal(status)) return null
+  return (
+    // Paying has a line of its own. It stays empty as long as there is nothing to pay: what cancels never moves there.
+    <div className={css.buttons} inert={isFresh}>
+      {forward ? (
+        <button type="button" className="btn primary" disabled={busy} onClick={() => press(forward)}>
+          {forward.label}
+        </button>
+      ) : (
+        <p className="hint">{role === "buyer" ? "Продавец ещё не принял сделку" : "Ждём, что ответит покупатель"}</p>
+      )}
+      {back && (
+        <button type="button" className="btn ghost" disabled={busy} onClick={() => press(back)}>
+          {back.label}
+        </button>
+      )}
+      <button type="button" className={`btn ghost ${css.danger}`} disabled={busy} onClick={() => setDisputing(true)}>
+        Открыть спор
+      </button>
+      {isDisputing && <Dispute id={id} act={act} onClose={() => setDisputing(false)} />}
+    </div>
+  )
+}
+
+function Dispute({ id, act, onClose }: Pick<Props, "act"> & { id: number; onClose: () => void }) {
+  const [note, setNote] = useDraft(`deal_dispute_${id}`)
+  const open = async () => {
+    onClose()
+    // Kept until it has arrived.
+    if (await act(`/api/deals/${id}/dispute`, { note })) setNote("")
+  }
+  return (
+    <Confirm
+      open
+      danger
+      title={`Спор по сделке #${id}`}
+      text="Опишите проблему. Арбитр изучит обсуждение и доказательства сторон и примет решение: выплата, возврат или разделение."
+      confirmLabel="Открыть спор"
+      onConfirm={() => void open()}
+      onCancel={onClose}
+    >
+      <textarea
+        className="input"
+        rows={3}
+        value={note}
+        maxLength={2000}
+        placeholder="Что пошло не так"
+        aria-label="Что пошло не так"
+        onChange={({ target }) => setNote(target.value)}
+      />
+    </Confirm>
+  )
+}
+
+const DECISIONS = {
+  release: ["Выдать продавцу", "Средства (остаток) уйдут продавцу."],
+  refund: ["Вернуть покупателю", "Средства (остаток) вернутся покупателю."],
+  split: ["Разделить", "Разделить сумму между сторонами."],
+} as const
+type Action = keyof typeof DECISIONS
+
+function Decision({ deal, busy, act }: Props) {
+  const { id, released_amount } = deal
+  const [action, setAction] = useState<Action | null>(null)
+  const [percent, setPercent] = useState(50)
+  const [note, setNote] = useDraft(`deal_decision_${id}`)
+  const actions: Action[] = released_amount > 0 ? ["release", "refund"] : ["release", "refund", "split"]
+  const decide = async () => {
+    setAction(null)
+    const body = { action, seller_pct: action === "split" ? percent : undefined, note: note.trim() || undefined }
+    if (await act(`/api/deals/${id}/resolve`, body)) setNote("")
+  }
+  return (
+    <div className={css.decision}>
+      {actions.map((one) => (
+        <button key={one} type="button" className="btn ghost" disabled={busy} onClick={() => setAction(one)}>
+          {DECISIONS[one][0]}
+        </button>
+      ))}
+      {action && (
+        <Confirm
+          open
+          title="Решение арбитра"
+          text={DECISIONS[action][1]}
+          confirmLabel="Вынести решение"
+          onConfirm={() => void decide()}
+          onCancel={() => setAction(null)}
+        >
+          {action === "split" && (
+            <label className={css.split}>
+              Продавцу {percent}%
+              <input
+                type="range"
+                min={0}
+                max={100}
+                value={percent}
+                onChange={({ target }) => setPercent(target.valueAsNumber)}
+              />
+            </label>
+          )}
+          <textarea
+            className="input"
+            rows={2}
+            value={note}
+            maxLength={2000}
+            placeholder="Обоснование (увидят обе стороны)"
+            aria-label="Обоснование"
+            onChange={({ target }) => setNote(target.value)}
+          />
+        </Confirm>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,320 @@
+import type { DealReply, DealRequest, DealTemplate, DealTemplates, EscrowDeal } from "@contract/deals.ts"
+import type { User } from "@contract/user.ts"
+import type { Recipient } from "@contract/wallet.ts"
+import { type FormEvent, useLayoutEffect } from "react"
+import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+import { Avatar, Field, Icon, IconBtn, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
+import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
+import { needVlm } from "@/wallet/shared/need-vlm.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
+import { useRecipient } from "@/wallet/shared/use-recipient.ts"
+import { useWallet } from "@/wallet/shared/use-wallet.ts"
+import { dealFee } from "../shared/deal-fee.ts"
+import { DealReputation } from "./deal-bits.tsx"
+import css from "./deal-create.module.css"
+import { AMOUNT_DIGITS, fmtDealAmount, parseDealAmount } from "./deal-status.ts"
+
+interface Props {
+  open: boolean
+  onClose: () => void
+  /** The seller; without one the person names them. */
+  peer?: User
+  chatId?: number
+  /** What a link brings. */
+  prefill?: { seller: string; amount: string; title: string }
+  onCreated?: (deal: EscrowDeal) => void
+}
+
+interface Stage {
+  title: string
+  amount: string
+}
+interface Form {
+  seller: string
+  template: string
+  title: string
+  terms: string
+  amount: string
+  staged: boolean
+  stages: Stage[]
+}
+
+const stageNamed = (number: number): Stage => ({ title: `Этап ${number}`, amount: "" })
+const START: Form = {
+  ...{ seller: "", template: "other", title: "", terms: "", amount: "", staged: false },
+  stages: [stageNamed(1), stageNamed(2)],
+}
+const [LEAST_STAGES, MOST_STAGES] = [2, 10]
+
+/** The buyer gives the guarantor the money for something that somebody sells. */
+export function DealCreateSheet({ open, ...rest }: Props) {
+  return (
+    <Sheet open={open} tall title="Сделка через гаранта" onClose={rest.onClose}>
+      <DealForm {...rest} />
+    </Sheet>
+  )
+}
+
+function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "open">) {
+  const toast = useToast()
+  const place = peer ? `with_${peer.id}` : prefill ? `link_${prefill.seller.toLowerCase()}` : "new"
+  const [typed, change, drop] = useFormDraft<Form>(`deal_${place}`)
+  const form = { ...START, ...typed }
+  const { template, title, terms, amount, staged, stages } = form
+  const recipient = useRecipient(prefill ? `@${prefill.seller}` : form.seller)
+  const seller = peer ?? recipient.user
+  const { wallet, err, reload } = useWallet()
+  const load = useLoad((signal) => api<DealTemplates>("/api/deals/templates", { signal }), [])
+  const fees = load.data
+  const chosen = fees?.templates.find(({ key }) => key === template)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the link comes first, what is typed afterwards stays
+  useLayoutEffect(() => {
+    if (prefill) change({ amount: typedSum(prefill.amount, AMOUNT_DIGITS), title: prefill.title })
+  }, [])
+
+  const sums = staged ? stages.map((stage) => parseDealAmount(stage.amount)) : [parseDealAmount(amount)]
+  const sum = fromMillionths(sums.reduce((all, one) => all + millionths(one), 0))
+  // Neither is guessed: another sum would be taken than the one that stands on the button.
+  const fee = fees && wallet ? dealFee(sum, fees, wallet.premium) : null
+  const total = fromMillionths(millionths(sum) + millionths(fee))
+  const balance = wallet?.balances.VLM ?? 0
+  const lacking = fee !== null && sum >= 1 ? lackingOf(total, balance) : 0
+  const isComplete = seller !== null && title.trim() !== "" && sums.every((one) => one >= 1)
+
+  const pick = (next: DealTemplate) => {
+    const all = fees?.templates ?? []
+    const isTyped = (text: string, field: "title" | "terms") => text !== "" && !all.some((one) => one[field] === text)
+    change({
+      template: next.key,
+      ...(next.key !== "other" && !isTyped(title, "title") && { title: next.title }),
+      ...(next.key !== "other" && !isTyped(terms, "terms") && { terms: next.terms }),
+    })
+  }
+  const changeStage = (at: number, next: Partial<Stage>) =>
+    change({ stages: stages.map((stage, index) => (index === at ? { ...stage, ...next } : stage)) })
+
+  const [create, busy] = useAction(async () => {
+    const body: DealRequest = {
+      seller: seller!.username,
+      amount: sum,
+      title: title.trim(),
+      terms: terms.trim() || undefined,
+      template: template === "other" ? undefined : template,
+      checklist: chosen?.checklist.length ? chosen.checklist : undefined,
+      chat_id: chatId,
+      milestones: staged
+        ? stages.map((stage, index) => ({ title: stage.title.trim() || `Этап ${index + 1}`, amount: sums[index]! }))
+        : undefined,
+    }
+    const { deal } = await payOnce<DealReply>("/api/deals", body)
+    toast(`Сделка #${deal.id} создана, ${fmtDealAmount(deal.amount + deal.fee)} у гаранта`, "success")
+    drop({ template, title, terms, amount, staged, stages })
+    onCreated?.(deal)
+    onClose()
+  })
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    void create()
+  }
+
+  return (
+    <form className={css.form} inert={busy} onSubmit={submit}>
+      {peer ? (
+        <Row
+          className={css.seller}
+          left={<Avatar user={peer} size={36} />}
+          title={peer.display_name}
+          sub={`продавец · @${peer.username}`}
+          right={<DealReputation userId={peer.id} />}
+        />
+      ) : (
+        <div className={css.group}>
+          <Field label="Продавец">
+            <input
+              className="input"
+              value={recipient.typed}
+              placeholder="@имя продавца"
+              autoCapitalize="none"
+              autoCorrect="off"
+              autoComplete="off"
+              spellCheck={false}
+              onChange={({ target }) => {
+                recipient.setTyped(target.value)
+                change({ seller: target.value })
+              }}
+            />
+          </Field>
+          {recipient.user && <Found user={recipient.user} />}
+        </div>
+      )}
+
+      {fees && (
+        <fieldset className={`chips ${css.templates}`} aria-label="Шаблон">
+          {fees.templates.map((one) => (
+            <button key={one.key} type="button" aria-pressed={one.key === template} onClick={() => pick(one)}>
+              {one.title}
+            </button>
+          ))}
+        </fieldset>
+      )}
+      <Field label="Что покупаете">
+        <input
+          className="input"
+          value={title}
+          maxLength={120}
+          placeholder="Например: аккаунт, ключ, услуга"
+          onChange={({ target }) => change({ title: target.value })}
+        />
+      </Field>
+      <Field label="Условия">
+        <textarea
+          className="input"
+          rows={3}
+          value={terms}
+          maxLength={2000}
+          placeholder="Что именно и в какой срок должен сделать продавец"
+          onChange={({ target }) => change({ terms: target.value })}
+        />
+      </Field>
+      {chosen && chosen.checklist.length > 0 && (
+        <p className="hint">Чек-лист приёмки: {chosen.checklist.join(" · ")}</p>
+      )}
+      {chosen?.digital && (
+        <p className="hint">
+          🔑 Цифровой товар: продавец передаст данные через карточку сделки, вы увидите их сразу после оплаты. На
+          проверку и спор — {fees?.secret_dispute_hours ?? 24} ч.
+        </p>
+      )}
+
+      <div className="list">
+        <Row
+          title="Поэтапная оплата"
+          sub="Продавец получает USDT VLM за каждый принятый этап"
+          right={<Toggle checked={staged} onChange={(on) => change({ staged: on })} />}
+        />
+      </div>
+      {staged ? (
+        <div className={css.group}>
+          {stages.map((stage, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: a stage is known by its place
+            <div key={index} className={css.stage}>
+              <input
+                className="input"
+                value={stage.title}
+                maxLength={120}
+                placeholder={`Этап ${index + 1}`}
+                aria-label={`Название этапа ${index + 1}`}
+                onChange={({ target }) => changeStage(index, { title: target.value })}
+              />
+              <input
+                className="input"
+                inputMode="decimal"
+                value={stage.amount}
+                placeholder="VLM"
+                aria-label={`Сумма этапа ${index + 1}`}
+                onChange={({ target }) => changeStage(index, { amount: typedSum(target.value, AMOUNT_DIGITS) })}
+              />
+              {stages.length > LEAST_STAGES && (
+                <IconBtn
+                  name="close"
+                  size={18}
+                  title={`Убрать этап ${index + 1}`}
+                  onClick={() => change({ stages: stages.filter((one) => one !== stage) })}
+                />
+              )}
+            </div>
+          ))}
+          {stages.length < MOST_STAGES && (
+            <button
+              type="button"
+              className="btn ghost sm"
+              onClick={() => change({ stages: [...stages, stageNamed(stages.length + 1)] })}
+            >
+              Добавить этап
+            </button>
+          )}
+          <p className="hint">
+            Итого {fmtDealAmount(sum)}
+            {fee !== null && ` · комиссия ${fmtDealAmount(fee)}`}
+          </p>
+        </div>
+      ) : (
+        <div className={css.group}>
+          <Field label="Сумма">
+            <span className={css.amount}>
+              <input
+                className="input"
+                inputMode="decimal"
+                value={amount}
+                placeholder="0"
+                onChange={({ target }) => change({ amount: typedSum(target.value, AMOUNT_DIGITS) })}
+              />
+              <span>USDT VLM</span>
+            </span>
+          </Field>
+          <p className="hint">
+            Доступно {fmtVlm(balance, AMOUNT_DIGITS)} USDT VLM
+            {fee !== null && ` · комиссия ${fmtDealAmount(fee)}`}
+          </p>
+        </div>
+      )}
+
+      {lacking > 0 && (
+        <div className={`notice ${css.short}`}>
+          <p>
+            На балансе {fmtVlm(balance, AMOUNT_DIGITS)} USDT VLM. Чтобы создать сделку, нужно {fmtDealAmount(total)}.
+            Пополните кошелёк — и кнопка заработает.
+          </p>
+          <button
+            type="button"
+            className="btn amber sm"
+            onClick={() => needVlm({ need: lacking, amount: total }, { reason: "Сделка через гаранта" })}
+          >
+            Пополнить
+          </button>
+        </div>
+      )}
+      {fee === null && (load.error || err) && (
+        <div className={`error ${css.short}`}>
+          <p>Не удалось узнать комиссию. {load.error?.message ?? err}</p>
+          <button
+            type="button"
+            className="btn sm"
+            onClick={() => {
+              void load.reload()
+              void reload()
+            }}
+          >
+            Повторить
+          </button>
+        </div>
+      )}
+      <button type="submit" className="btn primary block" disabled={!isComplete || fee === null || lacking > 0 || busy}>
+        {busy
+          ? "…"
+          : lacking > 0
+            ? "Не хватает USDT VLM"
+            : `Зарезервировать ${fee === null ? "" : fmtDealAmount(total)}`}
+      </button>
+      <p className={`hint ${css.foot}`}>
+        USDT VLM хранятся у гаранта и уходят продавцу только после вашего подтверждения. Спор решает арбитр.
+      </p>
+    </form>
+  )
+}
+
+function Found({ user }: { user: Recipient }) {
+  return (
+    <p className={css.found}>
+      <Icon name="check" size={16} />
+      <span>
+        {user.display_name} (@{user.username})
+      </span>
+      <DealReputation userId={user.id} />
+    </p>
+  )
+}
