@@ -1,5 +1,5 @@
 import type { CardLiveState, RubDeposit, RubDepositReply } from "@contract/deposits.ts"
-import { useState } from "react"
+import { useEffect, useState } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { COIN, fmtVlm } from "../shared/money.ts"
@@ -63,6 +63,10 @@ function CardRequest({ initial, onAgain, onBack, onChange }: CardRequestProps) {
     [id, needCard, status],
     { every: (last) => (isActive && !needCard && stage !== "CARD_SENT" && !isOver(last) ? LIVE_MS : undefined) },
   )
+  const hasLeft = Boolean(isOver(live))
+  useEffect(() => {
+    if (hasLeft) void reload()
+  }, [hasLeft, reload])
   const isSent = stage === "CARD_SENT" || live?.done
   const left = useCountdown(isActive && !isSent ? deposit.expires_at : null)
 

@@ -1,7 +1,7 @@
 import type { WalletRecord } from "@contract/wallet.ts"
 import { useState } from "react"
 import { Segments, Waiting } from "@/core/ui/kit.ts"
-import { fmtCoin } from "../shared/money.ts"
+import { COIN, fmtCoin } from "../shared/money.ts"
 import css from "./deposit.module.css"
 import { RubDepositList } from "./rub-deposit-list.tsx"
 import { TonDeposit } from "./ton-deposit.tsx"
@@ -30,7 +30,7 @@ export function DepositPanel(props: DepositPanelProps) {
 const methodsOf = ({ rub_methods, card_deposit }: WalletRecord) =>
   rub_methods ?? (card_deposit ? [{ key: "cardpay", title: "карта" }] : [])
 
-function Ways({ wallet, need = 0 }: DepositPanelProps & { wallet: WalletRecord }) {
+function Ways({ wallet, need = 0, onClose, onRub }: DepositPanelProps & { wallet: WalletRecord }) {
   const hasTon = wallet.ton_deposit
   const [way, setWay] = useState<"ton" | "rub">(hasTon ? "ton" : "rub")
   const methods = methodsOf(wallet)
@@ -47,7 +47,30 @@ function Ways({ wallet, need = 0 }: DepositPanelProps & { wallet: WalletRecord }
         value={way}
         onChange={setWay}
       />
-      {way === "ton" ? <TonDeposit /> : methods.length > 0 && <RubDepositList need={need} methods={methods} />}
+      {way === "ton" ? (
+        <TonDeposit />
+      ) : (
+        <>
+          {methods.length > 0 && <RubDepositList need={need} methods={methods} />}
+          <section className="card">
+            <h2>{methods.length > 0 ? "Или купить у продавца в P2P" : `Купить ${COIN} за рубли`}</h2>
+            <p>
+              В P2P вы выбираете продавца, видите его процент и условия, переводите рубли на его карту или по СБП.
+              Монеты продавца заморожены до вашей оплаты — после подтверждения они приходят на баланс.
+            </p>
+            <button
+              type="button"
+              className="btn ghost"
+              onClick={() => {
+                onClose()
+                onRub("buy")
+              }}
+            >
+              Открыть P2P
+            </button>
+          </section>
+        </>
+      )}
     </div>
   )
 }
