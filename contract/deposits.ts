@@ -55,6 +55,8 @@ export interface RubDeposit {
   /** The payer's. */
   phone?: string | null
   expires_at?: ServerTime | null
+  /** Seconds until then: a device's clock may be wrong. */
+  expires_in?: number
   /** It has lapsed, and money may come all the same. */
   late_possible?: boolean
 }

@@ -21,7 +21,7 @@ export function cardDeposits(app: Service) {
     if (deposit.end || deposit.step !== "card") throw notNow("По этой заявке карта уже передана")
     const [pan, exp, cvc] = [digitsOf(body.pan), digitsOf(body.exp), digitsOf(body.cvc)]
     if (pan.length < 16 || exp.length !== 4 || cvc.length < 3) throw badInput("Проверьте данные карты")
-    return { deposit: depositView(table.put({ ...deposit, step: "queued", step_at: clock.now() }), origin) }
+    return { deposit: depositView(app, table.put({ ...deposit, step: "queued", step_at: clock.now() }), origin) }
   }
   http.post(`${path}/card`, takeCard, { secret: ["pan", "exp", "cvc"] })
 

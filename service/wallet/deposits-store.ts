@@ -99,7 +99,7 @@ export function ownDeposit(app: Service, userId: number, id: string | undefined)
 
 export const stageOf = ({ step }: DepositRecord) => STAGES[step]
 
-export function depositView(deposit: DepositRecord, origin: string): RubDeposit {
+export function depositView({ clock }: Service, deposit: DepositRecord, origin: string): RubDeposit {
   const { id, method, sum, rub, phone, step, end, reason } = deposit
   const begins = step === "making" || step === "card"
   return {
@@ -115,6 +115,7 @@ export function depositView(deposit: DepositRecord, origin: string): RubDeposit 
     pay_url: step === "link" ? `${origin}/api/pay/sbp/${deposit.pay_code}` : undefined,
     phone,
     expires_at: serverTime(deposit.expires_at),
+    expires_in: (deposit.expires_at - clock.now()) / 1000,
     late_possible: end === "expired" && step === "link",
   }
 }

@@ -57,7 +57,7 @@ export function deposits(app: Service) {
     const own = depositsOfUser(app)(user.id).reverse()
     const shown = own.filter(({ end, expires_at }) => !end || expires_at + SHOWN_MS > clock.now())
     return {
-      deposits: shown.map((deposit) => depositView(deposit, origin)),
+      deposits: shown.map((deposit) => depositView(app, deposit, origin)),
       open: own.filter(({ end }) => !end).length,
       max_open: MOST_OPEN,
     }
@@ -87,13 +87,13 @@ export function deposits(app: Service) {
       expires_at: clock.now() + (isCard ? CARD_MS : SBP_MS),
       codes: 0,
     })
-    return { deposit: depositView(deposit, origin) }
+    return { deposit: depositView(app, deposit, origin) }
   })
 
   http.get(
     "/api/vlm/deposit/rub/:id",
     ({ user, params, origin }): RubDepositReply => ({
-      deposit: depositView(ownDeposit(app, user.id, params.id), origin),
+      deposit: depositView(app, ownDeposit(app, user.id, params.id), origin),
     }),
   )
 }

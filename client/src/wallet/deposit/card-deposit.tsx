@@ -48,7 +48,7 @@ interface CardRequestProps {
 const awaitsCard = ({ stage }: RubDeposit) => !stage || stage === "CARD_AWAITING"
 
 function CardRequest({ initial, onAgain, onBack, onChange }: CardRequestProps) {
-  const { deposit, setDeposit, reload } = useDeposit(initial, {
+  const { deposit, until, setDeposit, reload } = useDeposit(initial, {
     every: ({ stage }) => (stage === "CARD_SENT" ? 4000 : 6000),
     onChange,
   })
@@ -63,12 +63,12 @@ function CardRequest({ initial, onAgain, onBack, onChange }: CardRequestProps) {
     [id, needCard, status],
     { every: (last) => (isActive && !needCard && stage !== "CARD_SENT" && !isOver(last) ? LIVE_MS : undefined) },
   )
-  const hasLeft = Boolean(isOver(live))
+  const isBankDone = Boolean(isOver(live))
   useEffect(() => {
-    if (hasLeft) void reload()
-  }, [hasLeft, reload])
+    if (isBankDone) void reload()
+  }, [isBankDone, reload])
   const isSent = stage === "CARD_SENT" || live?.done
-  const left = useCountdown(isActive && !isSent ? deposit.expires_at : null)
+  const left = useCountdown(isActive && !isSent ? until : null)
 
   if (status === "paid") return <PaidDeposit deposit={deposit} onBack={onBack} />
   if (!isActive || live?.failed || live?.declined) {

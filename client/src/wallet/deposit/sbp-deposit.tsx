@@ -80,10 +80,10 @@ interface SbpRequestProps {
 }
 
 function SbpRequest({ method, initial, onAgain, onBack, onChange }: SbpRequestProps) {
-  const { deposit } = useDeposit(initial, { every: () => 4000, onChange })
+  const { deposit, until } = useDeposit(initial, { every: () => 4000, onChange })
   const { status, title, stage_text, error, pay_url, phone, late_possible } = deposit
   const isActive = isDepositActive(deposit)
-  const left = useCountdown(isActive && pay_url ? deposit.expires_at : null)
+  const left = useCountdown(isActive && pay_url ? until : null)
   const sum = fmtRubExact(deposit.pay_rub || deposit.rub)
 
   if (status === "paid") return <PaidDeposit deposit={deposit} onBack={onBack} />

@@ -1,17 +1,14 @@
-import type { ServerTime } from "@contract/common.ts"
 import { useEffect, useState } from "react"
-import { parseServerTime } from "@/core/base/dates.ts"
 import { formatDuration } from "@/core/base/format.ts"
 
-/** "9:41" until then; null without a time. */
-export function useCountdown(time: ServerTime | null | undefined): string | null {
+/** "9:41" until then, in milliseconds since 1970; null without a time. */
+export function useCountdown(until: number | null): string | null {
   const [, tick] = useState(0)
+  const isRunning = until !== null
   useEffect(() => {
-    if (!time) return
+    if (!isRunning) return
     const timer = setInterval(() => tick((count) => count + 1), 1000)
     return () => clearInterval(timer)
-  }, [time])
-  if (!time) return null
-  const left = (parseServerTime(time)?.getTime() ?? 0) - Date.now()
-  return formatDuration(Math.max(0, Math.floor(left / 1000)))
+  }, [isRunning])
+  return isRunning ? formatDuration(Math.max(0, Math.floor((until - Date.now()) / 1000))) : null
 }

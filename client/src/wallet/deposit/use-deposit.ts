@@ -1,8 +1,15 @@
 import type { RubDeposit, RubDepositReply } from "@contract/deposits.ts"
-import { useEffect, useRef } from "react"
+import { useEffect, useMemo, useRef } from "react"
+import { parseServerTime } from "@/core/base/dates.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { isDepositActive } from "./rub-deposit.ts"
+
+/** On this device's clock: counted from the answer, since that clock may be wrong. */
+function lapsesAt({ expires_at, expires_in }: RubDeposit): number | null {
+  if (expires_in !== undefined) return Date.now() + expires_in * 1000
+  return expires_at ? (parseServerTime(expires_at)?.getTime() ?? 0) : null
+}
 
 /** Follows a request until it ends, and looks again when money has come: it may be paid after its time. */
 export function useDeposit(
@@ -23,5 +30,6 @@ export function useDeposit(
   const state = [deposit.status, deposit.stage, Boolean(deposit.pay_url)].join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever it changes
   useEffect(() => changed.current?.(), [state])
-  return { deposit, setDeposit: setData, reload }
+  const until = useMemo(() => lapsesAt(deposit), [deposit])
+  return { deposit, until, setDeposit: setData, reload }
 }
