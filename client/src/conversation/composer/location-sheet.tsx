@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { Icon, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
+import { Field, Icon, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
 import type { LocationPayload } from "../shared/message.ts"
 import css from "./location-sheet.module.css"
 
@@ -86,14 +86,15 @@ export function LocationSheet({ onSend, onSendLive, onClose }: Props) {
             sub={where}
           />
         </div>
-        <input
-          className="input"
-          maxLength={LABEL_MAX}
-          value={label}
-          onChange={(event) => setLabel(event.target.value)}
-          placeholder={position ? "Подпись, например «Вход со двора» (необязательно)" : "Или введите адрес / место"}
-          aria-label={position ? "Подпись" : "Адрес или место"}
-        />
+        {/* Too long for a line within the field. */}
+        <Field label={position ? "Подпись, например «Вход со двора» (необязательно)" : "Или введите адрес / место"}>
+          <input
+            className="input"
+            maxLength={LABEL_MAX}
+            value={label}
+            onChange={(event) => setLabel(event.target.value)}
+          />
+        </Field>
         {refused && (
           <p className="error" role="alert">
             {refused}

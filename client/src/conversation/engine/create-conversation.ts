@@ -97,6 +97,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
         if (row.sender_id !== chat.app().user.id) marks.markSeen()
       }),
       removeExpired(chat),
+      uploads.follow(),
       options.app.getState().on("scheduled:changed", ({ chat_id }) => void (chat_id === chat.id && later.load())),
       store.subscribe((state, old) => {
         // What came from the cache needs no writing.

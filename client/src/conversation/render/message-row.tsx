@@ -182,7 +182,7 @@ function Bubble(props: MessageRowProps) {
   return (
     <>
       {topicTag && (
-        <div className={css.topic} style={{ color: topicTag.color }}>
+        <div className={css.topic} style={{ "--topic": topicTag.color } as CSSProperties}>
           # {topicTag.title}
         </div>
       )}

@@ -27,18 +27,19 @@ export function EmojiPanel({ onEmoji, onSticker }: Props) {
   )
   return (
     <div className={css.panel}>
+      {/* Drawn below, but first for the keyboard: behind hundreds of emoji nobody would reach them. */}
+      {onSticker && (
+        <div className={css.tabs} role="tablist">
+          {tabOf("emoji", "Эмодзи")}
+          {tabOf("stickers", "Стикеры")}
+        </div>
+      )}
       {onSticker && tab === "stickers" ? (
         <div className={css.body}>
           <StickerPanel onPick={onSticker} />
         </div>
       ) : (
         <EmojiList onEmoji={onEmoji} />
-      )}
-      {onSticker && (
-        <div className={css.tabs} role="tablist">
-          {tabOf("emoji", "Эмодзи")}
-          {tabOf("stickers", "Стикеры")}
-        </div>
       )}
     </div>
   )

@@ -15,7 +15,7 @@ import { LEVELS } from "@/core/ui/overlays.ts"
 import { PhotoEditor } from "@/screens.ts"
 import css from "./stories.module.css"
 import { enqueueStory } from "./story-jobs.ts"
-import { isLongText, STORY_COLORS } from "./story-payload.ts"
+import { isBright, isLongText, STORY_COLORS } from "./story-payload.ts"
 
 const TEXT_MAX = 700
 const CAPTION_MAX = 300
@@ -117,7 +117,10 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
           </div>
         )}
         {mode === "text" && (
-          <div className={cls(css.card, isLongText(text) && css.long)} style={{ background: bg }}>
+          <div
+            className={cls(css.card, isLongText(text) && css.long, isBright(bg) && css.bright)}
+            style={{ background: bg }}
+          >
             {/* A label: a press beside the words leads to them. */}
             <label>
               <textarea

@@ -21,6 +21,9 @@ export interface StoryPayload {
 
 export const STORY_COLORS = ["#1f8a5b", "#7c3aed", "#e11d48", "#0ea5e9", "#f59e0b", "#111827"] as const
 
+/** White words could not be read on these. */
+export const isBright = (color?: string): boolean => color === "#0ea5e9" || color === "#f59e0b"
+
 export const STORY_LIMITS = { seconds: 60, bytes: 60 * 1024 * 1024 }
 
 export const STORY_KINDS: Record<StoryKind, string> = { image: "Фото", video: "Видео", text: "Текст" }

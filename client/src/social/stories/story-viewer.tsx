@@ -13,7 +13,7 @@ import { viewStory } from "./feed.ts"
 import { deleteStory, type OpenStory, openStory } from "./open-story.ts"
 import css from "./stories.module.css"
 import { StoryMenu } from "./story-menu.tsx"
-import { firstUnseenStory, isLongText, STORY_KINDS, timeAgo } from "./story-payload.ts"
+import { firstUnseenStory, isBright, isLongText, STORY_KINDS, timeAgo } from "./story-payload.ts"
 import { StoryReply } from "./story-reply.tsx"
 import { StoryViewsSheet } from "./story-views-sheet.tsx"
 
@@ -241,7 +241,10 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
       <div className={css.stage} onPointerDown={onPress} onContextMenu={(event) => event.preventDefault()}>
         {!opened && (error ? <p className={css.error}>{error}</p> : <Spinner size={30} />)}
         {payload?.t === "text" && (
-          <div className={cls(css.words, isLongText(payload.text) && css.long)} style={{ background: payload.bg }}>
+          <div
+            className={cls(css.words, isLongText(payload.text) && css.long, isBright(payload.bg) && css.bright)}
+            style={{ background: payload.bg }}
+          >
             {payload.text}
           </div>
         )}

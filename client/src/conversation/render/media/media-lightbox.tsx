@@ -1,6 +1,7 @@
-import { type PointerEvent, useEffect, useReducer, useRef } from "react"
+import { type PointerEvent, useEffect, useReducer, useRef, useState } from "react"
 import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { findLength } from "@/core/media/find-length.ts"
 import { saveFile } from "@/core/media/save-file.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { trackDrag } from "@/core/ui/gestures.ts"
@@ -106,6 +107,26 @@ export function MediaLightbox({ box, onChange, onClose }: Props) {
   )
 }
 
+function Video({ url, onError }: { url: string; onError: () => void }) {
+  const [isReady, setReady] = useState(false)
+  const begin = async (video: HTMLVideoElement) => {
+    await findLength(video)
+    setReady(true)
+    if (video.isConnected) video.play().catch(() => {})
+  }
+  return (
+    // biome-ignore lint/a11y/useMediaCaption: people send what they have
+    <video
+      src={url}
+      className={cls(!isReady && css.measured)}
+      controls
+      playsInline
+      onLoadedMetadata={({ currentTarget }) => void begin(currentTarget)}
+      onError={onError}
+    />
+  )
+}
+
 interface ShownProps {
   msg: MediaMessage
   chatKey: ChatKey | null
@@ -130,6 +151,5 @@ function Shown({ msg, chatKey, onZoom }: ShownProps) {
   }
   if (!url) return <Spinner size={34} />
   if (!isVideo) return <ZoomImage src={url} onZoom={onZoom} />
-  // biome-ignore lint/a11y/useMediaCaption: people send what they have
-  return <video src={url} controls autoPlay playsInline onError={onError} />
+  return <Video url={url} onError={onError} />
 }

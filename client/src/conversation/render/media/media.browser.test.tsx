@@ -202,3 +202,29 @@ test("a picture that would hold up the page or fill its memory isn't drawn", asy
   await expect.poll(() => page.getByRole("button", { name: /Не удалось открыть/ }).length).toBe(2)
   expect(pictures().map((picture) => picture.naturalWidth)).toEqual([40])
 })
+
+test("a video that doesn't know its length can be wound forward at once", async () => {
+  const canvas = Object.assign(document.createElement("canvas"), { width: 32, height: 32 })
+  const context = canvas.getContext("2d")!
+  const recorder = new MediaRecorder(canvas.captureStream(30), { mimeType: "video/webm" })
+  const parts: Blob[] = []
+  recorder.ondataavailable = ({ data }) => parts.push(data)
+  recorder.start(100)
+  await expect.poll(() => context.fillRect(0, 0, 1, 1) ?? parts.length).toBeGreaterThan(4)
+  recorder.stop()
+  await new Promise((stopped) => recorder.addEventListener("stop", stopped))
+  await store(601, new Blob(parts, { type: "video/webm" }))
+
+  await render(<Viewer list={[mediaMessage(601, { t: "video" })]} onClose={() => {}} />)
+  const video = () => document.querySelector("video")
+  await expect.poll(() => video()?.paused).toBe(false)
+  expect(video()!.duration).toBeLessThan(60)
+})
+
+test("an audio file has its name, and tells when it can't be opened", async () => {
+  await store(701, new Blob([new Uint8Array(99)], { type: "audio/amr" }))
+  const msg = mediaMessage(701, { t: "voice", name: "лекция.amr" })
+  await render(list(<VoiceBubble msg={msg} chatKey={null} mine={false} myId={1} dot={false} />))
+  await expect.element(page.getByText("лекция.amr")).toBeVisible()
+  await expect.element(page.getByText("Не удалось открыть")).toBeVisible()
+})

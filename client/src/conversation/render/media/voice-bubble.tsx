@@ -1,12 +1,13 @@
 import { type ReactNode, useState } from "react"
 import { formatDuration } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { shortFileName } from "@/core/media/file-name.ts"
 import { api } from "@/core/net/api.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import { isFileGone } from "@/core/vault/media-vault.ts"
 import { transcribeMessage, useTranscript } from "../../model/transcripts.ts"
-import type { MediaMessage } from "../../shared/message.ts"
+import type { MediaMessage, MediaPayload } from "../../shared/message.ts"
 import { TranscriptView } from "./transcript-view.tsx"
 import { useDrawnMedia } from "./use-drawn-media.ts"
 import css from "./voice-bubble.module.css"
@@ -39,13 +40,16 @@ function useReceipt({ msg, mine, myId, dot }: Props) {
   }
 }
 
+/** An audio file of somebody has a name of its own. */
+const isRecorded = ({ name }: MediaPayload) => !name || /^voice(?![a-z])/i.test(name)
+
 export function VoiceBubble(props: Props) {
   const { msg, chatKey, dot } = props
   const { id, payload } = msg
   const { isNew, report } = useReceipt(props)
   const player = useVoicePlayer(payload, report)
   const { isPlaying, isWanted, isBegun, played, rate } = player
-  const { frame, isNear, url, err, retry } = useDrawnMedia(msg, chatKey, isWanted || isBegun)
+  const { frame, isNear, url, err, retry, onError } = useDrawnMedia(msg, chatKey, isWanted || isBegun)
   const isGone = isFileGone(err)
   /** Where the finger is on the bar. */
   const [pulled, setPulled] = useState<number | null>(null)
@@ -75,9 +79,14 @@ export function VoiceBubble(props: Props) {
             <Icon name={icon} size={22} className={err ? undefined : css.solid} />
           )}
         </button>
-        {url && <audio src={url} {...player.audio} />}
+        {url && <audio src={url} {...player.audio} onError={onError} />}
         <div className={css.body}>
-          <VoiceWave msg={msg} played={shown} disabled={!url} onPull={setPulled} onSeek={player.seek} />
+          {isRecorded(payload) || <b title={payload.name}>{shortFileName(payload.name)}</b>}
+          {err ? (
+            <span className={css.failure}>{err}</span>
+          ) : (
+            <VoiceWave msg={msg} played={shown} disabled={!url} onPull={setPulled} onSeek={player.seek} />
+          )}
           <div className={css.foot}>
             {formatDuration(Math.floor(seconds))}
             {isNew && <i className={css.dot} role="img" aria-label="Не прослушано" title="Не прослушано" />}
@@ -86,7 +95,7 @@ export function VoiceBubble(props: Props) {
                 {rate}x
               </button>
             )}
-            {dot && !transcript && (
+            {dot && !transcript && !err && (
               <button type="button" title="Расшифровать в текст" onClick={() => void transcribe()}>
                 Текст
               </button>

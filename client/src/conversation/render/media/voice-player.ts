@@ -1,6 +1,7 @@
 import { type SyntheticEvent, useCallback, useRef, useState } from "react"
 import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
+import { findLength } from "@/core/media/find-length.ts"
 import type { MediaPayload } from "../../shared/message.ts"
 import { dropFromEar, routeVoiceToEar } from "./ear-playback.ts"
 import "@/core/base/one-sound.ts"
@@ -8,8 +9,6 @@ import "@/core/base/one-sound.ts"
 const RATE_KEY = "vm_voice_rate"
 const RATES = [1, 1.5, 2]
 const PRELOAD = isNative && runtimePlatform === "ios" ? "auto" : "metadata"
-/** Seconds. A recording that doesn't know its length finds it out on the way there. */
-const PAST_ANY_END = 1e101
 
 const storedRate = () => RATES.find((rate) => String(rate) === readKey(RATE_KEY)) ?? 1
 
@@ -51,6 +50,10 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
       dropFromEar(audio)
     }
   }, [])
+
+  /** `isWanted` as it is now, for what comes later. */
+  const wanted = useRef(isWanted)
+  wanted.current = isWanted
 
   const play = () => {
     const audio = element.current
@@ -95,15 +98,14 @@ export function useVoicePlayer(payload: MediaPayload, onHeard: () => void) {
       onDurationChange: ({ currentTarget: audio }: AudioEvent) =>
         payload.duration_ms || setLength(lengthOf(audio, payload)),
       onLoadedMetadata({ currentTarget: audio }: AudioEvent) {
-        measuring.current = !Number.isFinite(audio.duration)
-        if (measuring.current) audio.currentTime = PAST_ANY_END
-        else if (isWanted) play()
+        measuring.current = true
+        void findLength(audio).then(() => {
+          measuring.current = false
+          if (wanted.current) play()
+        })
       },
       onTimeUpdate({ currentTarget: audio }: AudioEvent) {
-        if (!measuring.current) return setPlayed(playedShare(audio, payload))
-        measuring.current = false
-        audio.currentTime = 0
-        if (isWanted) play()
+        if (!measuring.current) setPlayed(playedShare(audio, payload))
       },
       onPlay({ currentTarget: audio }: AudioEvent) {
         setPlaying(true)
