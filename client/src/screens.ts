@@ -1,6 +1,4 @@
 import type { Chat } from "@contract/chat.ts"
-import type { User } from "@contract/user.ts"
-import type { WalletRecord } from "@contract/wallet.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 import { missing } from "./core/ui/missing.ts"
 
@@ -17,7 +15,7 @@ export const AuthScreen = lazyScreen(() => import("./account/auth-screen.tsx").t
 // The tabs.
 export const ChatsTab = lazyScreen(() => import("./social/list/chats-tab.tsx").then((m) => m.ChatsTab))
 export const CallsTab = lazyScreen(() => import("./calls/screen/calls-tab.tsx").then((m) => m.CallsTab))
-export const WalletScreen = missing<{ initialP2P: string | null; initialDeal: number | null; p2pNew: number }>()
+export const WalletScreen = lazyScreen(() => import("./wallet/wallet-screen.tsx").then((m) => m.WalletScreen))
 export const ServicesHub = lazyScreen(() => import("./services/hub/services-hub.tsx").then((m) => m.ServicesHub))
 export const SettingsScreen = lazyScreen(() =>
   import("./account/settings/settings-screen.tsx").then((m) => m.SettingsScreen),
@@ -200,8 +198,18 @@ export const NeedFundsHost = lazyScreen(
   () => import("./wallet/deposit/need-funds-host.tsx").then((m) => m.NeedFundsHost),
   { overlay: true },
 )
-export const PremiumPanel = missing<{ wallet: WalletRecord | null; onChanged: () => void }>()
-export const GiftPicker = missing<{ open: boolean; onClose: () => void; peer: User; chatId: number }>()
+export const HistoryPanel = lazyScreen(() => import("./wallet/history-panel.tsx").then((m) => m.HistoryPanel))
+export const PremiumPanel = lazyScreen(() => import("./wallet/premium-panel.tsx").then((m) => m.PremiumPanel))
+export const WithdrawForm = lazyScreen(() => import("./wallet/withdraw-form.tsx").then((m) => m.WithdrawForm))
+export const SendSheet = lazyScreen(() => import("./wallet/send-sheet.tsx").then((m) => m.SendSheet), {
+  overlay: true,
+})
+export const GiftPicker = lazyScreen(() => import("./wallet/gift-picker.tsx").then((m) => m.GiftPicker), {
+  overlay: true,
+})
+export const GiveawaySheet = lazyScreen(() => import("./wallet/giveaway-sheet.tsx").then((m) => m.GiveawaySheet), {
+  overlay: true,
+})
 export const P2PDesk = lazyScreen(() => import("./exchange/p2p-desk.tsx").then((m) => m.P2PDesk))
 export const P2PInbox = lazyScreen(() => import("./exchange/p2p-inbox.tsx").then((m) => m.P2PInbox))
 export const P2PCaseScreen = missing<{ id: number; onBack: () => void; asScreen: boolean }>()
