@@ -52,7 +52,8 @@ export function payouts(app: Service) {
     if (sum <= balanceOf(app, user.id) && sum > cashableOf(app, user.id)) {
       throw badInput("В USDT выводятся только пополнения USDT и выигрыши в казино")
     }
-    const payment = { sum, type: "withdraw", status: "pending", fee: FEE / MILLION } as const
+    const note = `${address.slice(0, 6)}…${address.slice(-4)}`
+    const payment = { sum, type: "withdraw", status: "pending", fee: FEE / MILLION, note } as const
     const { entry, cashable } = take(app, user.id, payment, { cashable: true })
     const created_at = entry.at
     const due = clock.now() + SENT_MS

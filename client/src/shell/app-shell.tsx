@@ -134,7 +134,7 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
             <CallsTab key={resets.calls} />
           </Pane>
         )}
-        {tab === "wallet" && WalletScreen && (
+        {tab === "wallet" && (
           <Pane name="кошелёк" column>
             <WalletScreen
               key={`${resets.wallet}/${now.wallet?.at ?? ""}`}

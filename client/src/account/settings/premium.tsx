@@ -14,8 +14,6 @@ import settings from "./settings.module.css"
 export interface Premium {
   active: boolean
   status?: PremiumStatus
-  /** What needs Premium is shown: it is active, or can be bought here. */
-  offered: boolean
   reload: () => Promise<void>
   openSheet: (kind: "banner" | "offer") => void
   sheet: "banner" | "offer" | null
@@ -29,7 +27,6 @@ export function usePremium(): Premium {
   return {
     active,
     status,
-    offered: active || PremiumPanel !== undefined,
     reload,
     sheet,
     openSheet: setSheet,
@@ -55,7 +52,6 @@ function lineOf(status: PremiumStatus | undefined): string {
 }
 
 export function PremiumBanner({ premium }: { premium: Premium }) {
-  if (!PremiumPanel) return null
   return (
     <Row
       className={css.banner}
@@ -73,7 +69,7 @@ export function PremiumSheet({ premium }: { premium: Premium }) {
   const { wallet, reload: reloadWallet } = useWallet()
   const setUser = useApp((app) => app.setUser)
   const { sheet, closeSheet } = premium
-  if (!PremiumPanel || !sheet) return null
+  if (!sheet) return null
 
   const onChanged = () => {
     void premium.reload()

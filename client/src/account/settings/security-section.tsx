@@ -74,14 +74,10 @@ export function SecuritySection({ lock, premium }: Props) {
             }
           />
         )}
-        {enabled && (premium.offered || config.duress) && (
-          <DuressRow config={config} premium={premium} onStart={start} />
-        )}
-        {enabled && !isDesktop && (premium.offered || config.disguise !== "none") && (
-          <DisguiseRow lock={lock} premium={premium} onStart={setFlow} />
-        )}
+        {enabled && <DuressRow config={config} premium={premium} onStart={start} />}
+        {enabled && !isDesktop && <DisguiseRow lock={lock} premium={premium} onStart={setFlow} />}
       </div>
-      {!isDesktop && premium.offered && (
+      {!isDesktop && (
         <p className="hint">
           Маскировка: калькулятор работает как обычный калькулятор; чтобы открыть мессенджер — наберите PIN и нажмите
           «=». В заметках — введите PIN в поиск и нажмите Enter. Тревожный PIN работает и там.

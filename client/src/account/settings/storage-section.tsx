@@ -22,7 +22,7 @@ export function StorageSection({ lock, premium }: Props) {
     <>
       <h2 className="section-h">Где хранятся данные</h2>
       <div className="list">
-        {(premium.offered || noTrace) && <NoTraceRow lock={lock} premium={premium} />}
+        <NoTraceRow lock={lock} premium={premium} />
         {!noTrace && (
           <Row
             icon="shield"

@@ -1,14 +1,16 @@
 import { useState } from "react"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
 import { IconBtn, Sheet } from "@/core/ui/kit.ts"
-import { DealCreateSheet, GiftPicker } from "@/screens.ts"
+import { DealCreateSheet } from "@/screens.ts"
+import { COIN } from "@/wallet/shared/money.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
 import { canInChat } from "../shared/chat-rights.ts"
 import css from "./attach-menu.module.css"
 import { type CardSheet, CardSheets } from "./card-sheets.tsx"
+import { type MoneySheet, MoneySheets } from "./money-sheets.tsx"
 import { pickFiles } from "./pick-files.ts"
 
-type Opened = "menu" | "deal" | "gift" | CardSheet
+type Opened = "menu" | "deal" | MoneySheet | CardSheet
 
 /** What can be added to a message, and the sheets that lead on from there. */
 export function AttachButton() {
@@ -21,8 +23,10 @@ export function AttachButton() {
       <IconBtn name="attach" title="Вложение" onClick={() => setOpened("menu")} />
       {opened === "menu" && <AttachMenu onOpen={setOpened} onClose={onClose} />}
       {peer && opened === "deal" && <DealCreateSheet open peer={peer} chatId={chatId} onClose={onClose} />}
-      {GiftPicker && peer && opened === "gift" && <GiftPicker open peer={peer} chatId={chatId} onClose={onClose} />}
-      {opened && opened !== "menu" && opened !== "deal" && opened !== "gift" && (
+      {(opened === "transfer" || opened === "gift" || opened === "giveaway") && (
+        <MoneySheets sheet={opened} onClose={onClose} />
+      )}
+      {(opened === "poll" || opened === "location" || opened === "contact") && (
         <CardSheets sheet={opened} onClose={onClose} />
       )}
     </>
@@ -56,8 +60,10 @@ function AttachMenu({ onOpen, onClose }: { onOpen: (what: Opened) => void; onClo
     hasMedia && { icon: "camera", label: "Камера", run: () => pick("image/*", single) },
     hasMedia && { icon: "video", label: "Видео", run: () => pick("video/*", single) },
     hasMedia && { icon: "file", label: "Файл", run: () => pick("*/*") },
+    isPersonal && { icon: "coin", label: COIN, run: () => onOpen("transfer") },
     isPersonal && { icon: "shield", label: "Гарант", run: () => onOpen("deal") },
-    GiftPicker && isPersonal && { icon: "gift", label: "Подарок", run: () => onOpen("gift") },
+    isPersonal && { icon: "gift", label: "Подарок", run: () => onOpen("gift") },
+    isGroup && { icon: "wallet", label: "Раздача", run: () => onOpen("giveaway") },
     (isGroup || isChannel) && { icon: "poll", label: "Опрос", run: () => onOpen("poll") },
     !isChannel && { icon: "mapPin", label: "Геопозиция", run: () => onOpen("location") },
     !isChannel && { icon: "user", label: "Контакт", run: () => onOpen("contact") },

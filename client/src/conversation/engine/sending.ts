@@ -100,11 +100,15 @@ export function createSending(chat: OpenChat, { send, retry, removeLocal }: Seal
       }
     },
 
+    // Two presses may have been one payment, and both bring its answer: it has one card.
     async sendPayment({ note = "", ...payment }) {
-      if (chat.isSealed) await send({ payload: { t: "vlm", note, ...payment }, fields: {} }).catch(() => {})
+      const payload = { t: "vlm" as const, note, ...payment }
+      const sendId = payment.tx_id === undefined ? undefined : `tx-${payment.tx_id}`
+      if (chat.isSealed) await send({ payload, fields: {} }, { sendId }).catch(() => {})
     },
     async sendGiveaway(giveaway) {
-      if (chat.isSealed) await send({ payload: { t: "giveaway", ...giveaway }, fields: {} }).catch(() => {})
+      const payload = { t: "giveaway" as const, ...giveaway }
+      if (chat.isSealed) await send({ payload, fields: {} }, { sendId: `giveaway-${giveaway.id}` }).catch(() => {})
     },
 
     async retryMessage({ client_id: clientId, failed, localBlob }) {

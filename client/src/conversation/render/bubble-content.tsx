@@ -15,7 +15,7 @@ import { LinkPreviewCard } from "./cards/link-preview-card.tsx"
 import { LiveLocationCard } from "./cards/live-location-card.tsx"
 import { LocationCard } from "./cards/location-card.tsx"
 import { LockedPostCard } from "./cards/locked-post-card.tsx"
-import { MoneyCard } from "./cards/money-card.tsx"
+import { CheckedMoneyCard } from "./cards/money-card.tsx"
 import { PollBubble } from "./cards/poll-bubble.tsx"
 import { AlbumGrid } from "./media/album-grid.tsx"
 import { FileBubble } from "./media/file-bubble.tsx"
@@ -151,7 +151,7 @@ function cardOf(props: ContentProps): ReactNode {
     case "contact":
       return <ContactCard payload={payload} />
     case "vlm":
-      return REVIEW_MODE ? null : <MoneyCard payload={payload} mine={mine} />
+      return REVIEW_MODE ? null : <CheckedMoneyCard msg={msg} payload={payload} mine={mine} />
     case "giveaway":
       return REVIEW_MODE ? null : <GiveawayCard payload={payload} mine={mine} myId={myId} />
     case "locked": {

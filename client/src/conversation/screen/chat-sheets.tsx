@@ -74,7 +74,7 @@ function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
       onSearch={() => tools.setState({ search: "" })}
       onSelect={newest && (() => toggleSelected(tools, newest))}
       onReport={chat.reportable ? () => reportChat(screen) : undefined}
-      onGift={GiftPicker && isPersonal && !blockState ? () => onOpen("gift") : undefined}
+      onGift={isPersonal && !blockState ? () => onOpen("gift") : undefined}
       onVideo={canVideo ? () => start(chat, "video") : undefined}
       onVoice={canVoice ? () => start(chat, "voice") : undefined}
       onLive={(isChannel || isGroup) && isAdmin && !isLive && canGoLive() ? () => onOpen("host") : undefined}
@@ -88,7 +88,7 @@ function Other({ sheet, onOpen }: Props) {
   const onClose = () => onOpen(null)
   if (sheet === "requests") return <JoinRequestsSheet chat={chat} onClose={onClose} />
   if (sheet === "gift") {
-    return GiftPicker && chat.peer ? <GiftPicker open peer={chat.peer} chatId={chat.id} onClose={onClose} /> : null
+    return chat.peer ? <GiftPicker open peer={chat.peer} chatId={chat.id} onClose={onClose} /> : null
   }
   const LiveScreen = sheet === "host" ? LiveHostScreen : LiveViewerScreen
   return (

@@ -13,7 +13,6 @@ import {
   EscrowSection,
   GiftsSection,
   PremiumPanel,
-  WalletScreen,
 } from "@/screens.ts"
 
 /** What the hub has for the products that open in it. */
@@ -68,7 +67,7 @@ export const VIEWS: Record<string, ProductView | undefined> = {
 
 /** What opens elsewhere. */
 const OUTSIDE: Record<string, boolean> = {
-  p2p: WalletScreen !== undefined,
+  p2p: true,
   "exchange-bot": true,
   bots: BotManagerSheet !== undefined,
   business: BotManagerSheet !== undefined,

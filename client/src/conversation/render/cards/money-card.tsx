@@ -1,9 +1,19 @@
+import { useContext } from "react"
 import { fmtVlm } from "@/wallet/shared/money.ts"
-import type { MoneyPayload } from "../../shared/message.ts"
+import type { ChatMessage, MoneyPayload } from "../../shared/message.ts"
+import { UnpaidCards } from "../unpaid-cards.ts"
 import css from "./cards.module.css"
 
-export function MoneyCard({ payload: { amount, asset, note }, mine }: { payload: MoneyPayload; mine: boolean }) {
+interface Props {
+  payload: MoneyPayload
+  mine: boolean
+  /** The reader's history has no such payment. */
+  unpaid?: boolean
+}
+
+export function MoneyCard({ payload: { amount, asset, note }, mine, unpaid }: Props) {
   const ticker = asset || "VLM"
+  const told = mine ? "Вы отправили" : unpaid ? "Нет в вашей истории" : "Вам отправили"
   return (
     <div className={css.card}>
       <span className={css.coin}>{ticker[0]}</span>
@@ -12,11 +22,16 @@ export function MoneyCard({ payload: { amount, asset, note }, mine }: { payload:
           {mine ? "−" : "+"}
           {fmtVlm(amount, 6)} {ticker}
         </b>
-        <span>
-          {mine ? "Вы отправили" : "Вам отправили"}
+        <span className={unpaid ? css.failure : undefined}>
+          {told}
           {note && ` · ${note}`}
         </span>
       </div>
     </div>
   )
+}
+
+export function CheckedMoneyCard({ msg, ...card }: { msg: ChatMessage } & Omit<Props, "unpaid">) {
+  const unpaid = useContext(UnpaidCards).has(Number(msg.id))
+  return <MoneyCard {...card} unpaid={unpaid} />
 }

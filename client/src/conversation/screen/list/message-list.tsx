@@ -23,6 +23,7 @@ import { onListKey } from "./list-keys.ts"
 import { EmptyChat, GatePanel, NoConnection } from "./list-panels.tsx"
 import { MessageBlock, type SharedRowProps, type TopicTag } from "./message-block.tsx"
 import css from "./message-list.module.css"
+import { PaymentCheck } from "./payment-check.tsx"
 import { useRowActions } from "./row-actions.ts"
 import { firstUnread, newSinceRead, type Unread, type UnreadPlace } from "./unread.ts"
 import { useFileDrop } from "./use-file-drop.ts"
@@ -216,8 +217,12 @@ export const MessageList = memo(function MessageList() {
           {effectiveGate && (banned || !loading) && <GatePanel gate={effectiveGate} />}
           {!loading && blocks.length === 0 && !loadError && (isEmpty || !hasMore) && !effectiveGate && <EmptyChat />}
           <div ref={content} className={css.rows}>
-            {!banned &&
-              blocks.map((block) => <MessageBlock key={block.id} block={block} shared={shared} unreadCount={unread} />)}
+            <PaymentCheck>
+              {!banned &&
+                blocks.map((block) => (
+                  <MessageBlock key={block.id} block={block} shared={shared} unreadCount={unread} />
+                ))}
+            </PaymentCheck>
           </div>
           {SponsoredPost && chat && !isAdmin && !loading && !isEmpty && <SponsoredPost chat={chat} />}
         </div>

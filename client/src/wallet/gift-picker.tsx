@@ -1,0 +1,170 @@
+import type { GiftCatalog, GiftCatalogItem, GiftReply, GiftRequest } from "@contract/gifts.ts"
+import type { GiftRecord } from "@contract/message.ts"
+import type { User } from "@contract/user.ts"
+import { useState } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
+import type { ApiError } from "@/core/net/api.ts"
+import { api } from "@/core/net/api.ts"
+import { useApp } from "@/core/session/use-app.ts"
+import { Field, Row, Sheet, Toggle, useToast, Waiting } from "@/core/ui/kit.ts"
+import { Facts } from "./facts.tsx"
+import css from "./gift-picker.module.css"
+import { fmtCoin, fromMillionths, lackingOf, millionths, readSum } from "./shared/money.ts"
+import { isNeedVlm } from "./shared/need-vlm.ts"
+import { payOnce } from "./shared/pay.ts"
+import { useWallet } from "./shared/use-wallet.ts"
+import { SumField } from "./sum-field.tsx"
+
+const CAPTION_MAX = 300
+
+export interface GiftPickerProps {
+  open: boolean
+  onClose: () => void
+  peer: User
+  /** The chat of the two. Without one it is opened, but for `noChat`. */
+  chatId?: number
+  noChat?: boolean
+  onSent?: (gift: GiftRecord, chatId: number | undefined) => void
+}
+
+export function GiftPicker({ open, ...rest }: GiftPickerProps) {
+  return (
+    <Sheet open={open} onClose={rest.onClose} title={`Подарок для ${rest.peer.display_name}`} tall>
+      <Picker {...rest} />
+    </Sheet>
+  )
+}
+
+function Picker({ onClose, peer, chatId, noChat = false, onSent }: Omit<GiftPickerProps, "open">) {
+  const { data, error, reload } = useLoad((signal) => api<GiftCatalog>("/api/gifts/catalog", { signal }), [])
+  const [pickedId, setPickedId] = useState<number | null>(null)
+  if (!data) return <Waiting error={error} onRetry={reload} />
+  const picked = data.catalog.find(({ id }) => id === pickedId)
+  return (
+    <div className={css.picker}>
+      <div className={css.grid}>
+        {data.catalog.map((item) => (
+          <GiftTile key={item.id} item={item} picked={item.id === pickedId} onPick={() => setPickedId(item.id)} />
+        ))}
+      </div>
+      {picked ? (
+        <GiftForm {...{ onClose, peer, chatId, noChat, onSent }} item={picked} most={data.max_attach_vlm} />
+      ) : (
+        <p className="hint">
+          Выберите подарок — он останется у получателя на профиле. Лимитированные — коллекционные, с номером.
+        </p>
+      )}
+    </div>
+  )
+}
+
+function GiftTile({ item, picked, onPick }: { item: GiftCatalogItem; picked: boolean; onPick: () => void }) {
+  const { emoji, title, price_vlm, kind, left = 0, supply } = item
+  const isLimited = kind === "limited"
+  return (
+    <button type="button" aria-pressed={picked} disabled={isLimited && left === 0} onClick={onPick}>
+      <span className={css.emoji}>{emoji}</span>
+      <b>{title}</b>
+      <small>{fmtCoin(price_vlm)}</small>
+      {isLimited && <small className={css.left}>{left === 0 ? "распродано" : `осталось ${left} из ${supply}`}</small>}
+    </button>
+  )
+}
+
+interface FormProps extends Omit<GiftPickerProps, "open"> {
+  item: GiftCatalogItem
+  /** Largest sum that can be attached. */
+  most: number
+}
+
+function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormProps) {
+  const toast = useToast()
+  const isMounted = useMounted()
+  const createDirect = useApp((app) => app.createDirect)
+  const { wallet } = useWallet()
+  const [caption, setCaption] = useState("")
+  const [sum, setSum] = useState("")
+  const [anonymous, setAnonymous] = useState(false)
+
+  const { emoji, title, price_vlm, kind } = item
+  const attached = readSum(sum)
+  const total = fromMillionths(millionths(price_vlm) + millionths(attached))
+  const balance = wallet?.balances.VLM
+  const lacking = balance === undefined ? 0 : lackingOf(total, balance)
+
+  const [send, sending] = useAction(async () => {
+    const gift = {
+      catalog_id: item.id,
+      message: caption.trim() || undefined,
+      anonymous,
+      attach_vlm: attached || undefined,
+    }
+    // A new chat would tell at once whom the anonymous gift is from.
+    const chat = chatId ?? (noChat || anonymous ? undefined : (await createDirect(peer))?.id)
+    const body: GiftRequest = { to_id: peer.id, chat_id: chat, ...gift }
+    const reply = await payOnce<GiftReply>("/api/gifts/send", body).catch((error: ApiError) => {
+      throw isNeedVlm(error) ? new Error(`Не хватает ${fmtCoin(error.need)} — пополните кошелёк`) : error
+    })
+    toast(`${emoji} Подарок отправлен`, "success")
+    onSent?.(reply.gift, chat)
+    if (isMounted()) onClose()
+  })
+
+  return (
+    <form
+      className={css.form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void send()
+      }}
+    >
+      <Field label="Подпись (необязательно)">
+        <input
+          className="input"
+          placeholder="С днём рождения!"
+          maxLength={CAPTION_MAX}
+          value={caption}
+          onChange={(event) => setCaption(event.target.value)}
+        />
+      </Field>
+      <SumField
+        label="Вложить USDT VLM"
+        value={sum}
+        onChange={setSum}
+        hint={`До ${fmtCoin(most)} — получатель получит их сразу`}
+        error={attached === null && "Это не сумма"}
+      />
+      <div className="list">
+        <Row
+          title="Анонимно"
+          sub="Получатель не увидит, от кого подарок"
+          right={<Toggle checked={anonymous} onChange={setAnonymous} />}
+        />
+      </div>
+      <Facts
+        rows={{
+          [`${emoji} ${title}`]: fmtCoin(price_vlm),
+          Вложено: attached ? fmtCoin(attached, 6) : undefined,
+          Итого: fmtCoin(total, 6),
+        }}
+      >
+        <span>
+          {kind === "limited"
+            ? "Лимитированный подарок с номером экземпляра — коллекционный."
+            : "Подарок останется у получателя на профиле."}
+        </span>
+        {balance !== undefined && (
+          <span>
+            На балансе {fmtCoin(balance)}
+            {lacking > 0 && <b className={css.lacking}> · не хватает {fmtCoin(lacking, 6)}</b>}
+          </span>
+        )}
+      </Facts>
+      <button type="submit" className="btn primary block" disabled={sending || lacking > 0 || attached === null}>
+        {sending ? "Отправляем…" : `Отправить за ${fmtCoin(total, 6)}`}
+      </button>
+    </form>
+  )
+}

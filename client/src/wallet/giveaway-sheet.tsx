@@ -1,0 +1,107 @@
+import type { Chat } from "@contract/chat.ts"
+import type { GiveawayRecord, GiveawayReply, GiveawayRequest } from "@contract/giveaway.ts"
+import { useState } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { Field, Icon, Segments, Sheet, useToast } from "@/core/ui/kit.ts"
+import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, millionths, readSum } from "./shared/money.ts"
+import { payOnce } from "./shared/pay.ts"
+import { useWallet } from "./shared/use-wallet.ts"
+import { SumField } from "./sum-field.tsx"
+import css from "./wallet.module.css"
+
+const MODES = [
+  { key: "random", label: "Кому сколько повезёт" },
+  { key: "equal", label: "Поровну" },
+] as const
+const MOST_PEOPLE = 200
+const LEAST_SHARE = 0.01
+
+export interface GiveawaySheetProps {
+  open: boolean
+  onClose: () => void
+  chat: Chat
+  /** Told also when the sheet has been closed meanwhile: without its message nobody could take anything. */
+  onCreated?: (giveaway: GiveawayRecord) => void
+}
+
+export function GiveawaySheet({ open, ...rest }: GiveawaySheetProps) {
+  return (
+    <Sheet open={open} onClose={rest.onClose} title={`🧧 Раздача ${COIN}`}>
+      <GiveawayForm {...rest} />
+    </Sheet>
+  )
+}
+
+function GiveawayForm({ chat, onCreated }: Omit<GiveawaySheetProps, "open">) {
+  const toast = useToast()
+  const { wallet, err } = useWallet()
+  const [sum, setSum] = useState("")
+  const [count, setCount] = useState("10")
+  const [mode, setMode] = useState<GiveawayRequest["mode"]>("random")
+  const [note, setNote] = useState("")
+
+  const balance = wallet ? (wallet.balances.VLM ?? 0) : undefined
+  const amount = readSum(sum) ?? 0
+  const people = Math.trunc(Number(count.replace(",", "."))) || 0
+  const isValid =
+    amount > 0 &&
+    people >= 1 &&
+    people <= MOST_PEOPLE &&
+    millionths(amount) >= people * millionths(LEAST_SHARE) &&
+    (balance === undefined || lackingOf(amount, balance) === 0)
+
+  const [start, starting] = useAction(async () => {
+    const body: GiveawayRequest = { chat_id: chat.id, total: amount, count: people, mode }
+    if (note.trim()) body.note = note.trim()
+    const { giveaway } = await payOnce<GiveawayReply>("/api/vlm/giveaways", body)
+    toast(`Раздача на ${fmtCoin(amount)} запущена`, "success")
+    onCreated?.(giveaway)
+  })
+  const share = amount > 0 && people > 0 ? ` · ~${fmtVlm(amount / people, 2)} каждому` : ""
+  return (
+    <form
+      className={css.form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (isValid) void start()
+      }}
+    >
+      <SumField
+        label="Сколько раздать"
+        value={sum}
+        onChange={setSum}
+        autoFocus
+        hint={balance === undefined ? err : `Доступно ${fmtCoin(cutSum(balance, 6), 6)}`}
+      />
+      <Field label="Сколько человек получат">
+        <input
+          className="input"
+          inputMode="numeric"
+          autoComplete="off"
+          value={count}
+          onChange={(event) => setCount(event.target.value.replace(/[^\d.,]/g, ""))}
+        />
+      </Field>
+      <Segments label="Как разделить" choices={MODES} value={mode} onChange={setMode} />
+      <Field label="Пожелание">
+        <input
+          className="input"
+          placeholder="С праздником!"
+          maxLength={120}
+          value={note}
+          onChange={(event) => setNote(event.target.value)}
+        />
+      </Field>
+      <p className={`hint ${css.info}`}>
+        <Icon name="info" size={18} />
+        <span>
+          Монеты блокируются сразу. Забрать сможет каждый участник группы по одному разу. Что не разобрали за 24 часа —
+          вернётся вам.
+        </span>
+      </p>
+      <button type="submit" className="btn primary block" disabled={!isValid || starting}>
+        {starting ? "Запускаем…" : `Раздать ${amount > 0 ? fmtVlm(amount) : ""} ${COIN}${share}`}
+      </button>
+    </form>
+  )
+}

@@ -1,0 +1,98 @@
+import type { PremiumStatus } from "@contract/premium.ts"
+import type { WalletRecord } from "@contract/wallet.ts"
+import { useState } from "react"
+import { REVIEW_MODE } from "@/core/base/config.ts"
+import { parseServerTime } from "@/core/base/dates.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+import { Icon, useToast, Waiting } from "@/core/ui/kit.ts"
+import css from "./premium-panel.module.css"
+import { COIN, fmtCoin, fmtVlm, lackingOf } from "./shared/money.ts"
+import { payOnce } from "./shared/pay.ts"
+import { PREMIUM_TERMS, premiumPrice } from "./shared/premium-price.ts"
+
+const PATH = "/api/vlm/premium"
+
+interface Props {
+  wallet: WalletRecord | null
+  /** Premium was bought. */
+  onChanged?: () => void
+}
+
+export function PremiumPanel({ wallet, onChanged }: Props) {
+  const { data: info, error, reload } = useLoad((signal) => api<PremiumStatus>(PATH, { signal }), [])
+  if (!info) return <Waiting error={error} onRetry={reload} />
+  const { staff, active, until, perks } = info
+  const end = active && parseServerTime(until)?.toLocaleDateString("ru-RU")
+  const state = staff ? "Включён навсегда" : end && `Активен до ${end}`
+  const bought = () => {
+    void reload()
+    onChanged?.()
+  }
+  return (
+    <div className={css.panel}>
+      <div className={`card ${css.about}`}>
+        <span className={css.star}>⭐</span>
+        <h3>Vellomirk Premium</h3>
+        <p>{state || `Подписка за ${COIN}. Тревожный PIN и маскировка — уже внутри.`}</p>
+        {!REVIEW_MODE && (
+          <ul>
+            {perks?.map((perk) => (
+              <li key={perk}>
+                <Icon name="check" size={18} />
+                {perk}
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
+      {!staff && !REVIEW_MODE && (
+        <PremiumTermPicker info={info} balance={wallet?.balances.VLM ?? 0} onBought={bought} />
+      )}
+    </div>
+  )
+}
+
+interface PickerProps {
+  info: PremiumStatus
+  balance: number
+  onBought: () => void
+}
+
+function PremiumTermPicker({ info: { active, price_vlm_month }, balance, onBought }: PickerProps) {
+  const toast = useToast()
+  const [months, setMonths] = useState(1)
+  const price = premiumPrice(price_vlm_month, months)
+  const lacking = lackingOf(price, balance)
+  const [buy, buying] = useAction(async () => {
+    await payOnce<PremiumStatus>(PATH, { months })
+    toast("Premium активирован", "success")
+    onBought()
+  })
+  return (
+    <section className={css.terms}>
+      <h3 className="section-h">Срок</h3>
+      <div className={css.tiles}>
+        {PREMIUM_TERMS.map((term) => (
+          <button
+            key={term.months}
+            type="button"
+            aria-pressed={term.months === months}
+            disabled={buying}
+            onClick={() => setMonths(term.months)}
+          >
+            <span>{term.months} мес.</span>
+            <b>{fmtVlm(premiumPrice(price_vlm_month, term.months))}</b>
+            <small>{COIN}</small>
+            {term.label && <span className="chip green">{term.label}</span>}
+          </button>
+        ))}
+      </div>
+      <button type="button" className="btn primary block" disabled={buying || lacking > 0} onClick={() => void buy()}>
+        {buying ? "…" : `${active ? "Продлить" : "Купить Premium"} за ${fmtCoin(price)}`}
+      </button>
+      {lacking > 0 && <p className="hint">Не хватает {fmtCoin(lacking)} — пополните кошелёк.</p>}
+    </section>
+  )
+}

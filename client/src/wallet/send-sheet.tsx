@@ -1,0 +1,147 @@
+import type { Recipient, TransferReply, TransferRequest, WalletRecord } from "@contract/wallet.ts"
+import { type FormEvent, useState } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { Facts } from "./facts.tsx"
+import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, readSum } from "./shared/money.ts"
+import { payOnce } from "./shared/pay.ts"
+import { useRecipient } from "./shared/use-recipient.ts"
+import { useWallet } from "./shared/use-wallet.ts"
+import { ShareButtons, SumField } from "./sum-field.tsx"
+import css from "./wallet.module.css"
+
+export interface SentTransfer extends TransferReply {
+  amount: number
+  asset: "VLM"
+  note: string
+}
+
+export interface SendSheetProps {
+  open: boolean
+  onClose: () => void
+  /** Given, the sum can go to nobody else. */
+  to?: Recipient
+  /** Told also when the sheet has been closed meanwhile. Whoever listens closes the sheet. */
+  onSent?: (sent: SentTransfer) => void
+  wallet?: WalletRecord | null
+}
+
+export function SendSheet({ open, ...rest }: SendSheetProps) {
+  return (
+    <Sheet open={open} onClose={rest.onClose} title="Перевести">
+      <SendForm {...rest} />
+    </Sheet>
+  )
+}
+
+interface Payment {
+  to: Recipient
+  amount: number
+  note: string
+}
+
+function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "open">) {
+  const toast = useToast()
+  const isMounted = useMounted()
+  const found = useRecipient()
+  const { wallet: loaded, err } = useWallet()
+  const wallet = loaded ?? given
+  const balance = wallet ? (wallet.balances.VLM ?? 0) : undefined
+  const [sum, setSum] = useState("")
+  const [note, setNote] = useState("")
+  /** What the question shows is what goes out, whatever is found or typed meanwhile. */
+  const [asked, setAsked] = useState<Payment | null>(null)
+
+  const recipient = to ?? found.user
+  const amount = readSum(sum) ?? 0
+  // Before the balance is known, the service decides.
+  const isCovered = (price: number) => balance === undefined || lackingOf(price, balance) === 0
+  const isReady = recipient !== null && amount > 0 && isCovered(amount)
+
+  const [send, sending] = useAction(async (payment: Payment) => {
+    if (!isCovered(payment.amount)) return
+    const { to, amount, note } = payment
+    const body: TransferRequest = { to: to.username, asset: "VLM", amount, ...(note && { note }) }
+    const reply = await payOnce<TransferReply>("/api/vlm/transfer", body)
+    if (reply.review) toast("Перевод отправлен на проверку", "info")
+    else toast(`Отправлено ${fmtCoin(amount, 6)}`, "success")
+    if (onSent) onSent({ ...reply, amount, asset: "VLM", note })
+    else if (isMounted()) onClose()
+  })
+
+  const ask = (event: FormEvent) => {
+    event.preventDefault()
+    if (isReady && !sending) setAsked({ to: recipient, amount, note: note.trim() })
+  }
+  return (
+    <>
+      <form className={css.form} onSubmit={ask}>
+        {!to && (
+          <Field label="Получатель">
+            <input
+              className="input"
+              placeholder="@имя получателя"
+              // biome-ignore lint/a11y/noAutofocus: the sheet was opened to type here
+              autoFocus
+              autoCapitalize="none"
+              autoComplete="off"
+              spellCheck={false}
+              value={found.typed}
+              onChange={(event) => found.setTyped(event.target.value)}
+            />
+          </Field>
+        )}
+        {recipient && (
+          <div className="list">
+            <Row
+              left={<Avatar user={recipient} size={40} online={recipient.online || undefined} />}
+              title={recipient.display_name}
+              sub={`@${recipient.username}`}
+              right={<Icon name="check" size={20} className={css.found} />}
+            />
+          </div>
+        )}
+        <SumField
+          label="Сумма"
+          value={sum}
+          onChange={setSum}
+          autoFocus={to !== undefined}
+          hint={balance === undefined ? err : `Доступно ${fmtCoin(cutSum(balance, 6), 6)}`}
+        />
+        <ShareButtons shares={["25%", "50%", "Всё"]} of={balance} digits={6} onPick={setSum} />
+        <Field label="Комментарий (виден получателю)">
+          <input
+            className="input"
+            maxLength={200}
+            placeholder="Необязательно"
+            value={note}
+            onChange={(event) => setNote(event.target.value)}
+          />
+        </Field>
+        <p className="hint">
+          Переводы внутри Vellomirk мгновенные и бесплатные. Крупные и подозрительные переводы могут уйти на ручную
+          проверку.
+        </p>
+        <button type="submit" className="btn primary block" disabled={!isReady || sending}>
+          {sending ? "Отправляем…" : `Перевести ${amount > 0 ? fmtVlm(amount, 6) : ""} ${COIN}`}
+        </button>
+      </form>
+      {asked && (
+        <Confirm
+          open
+          title="Подтвердите перевод"
+          confirmLabel="Перевести"
+          onCancel={() => setAsked(null)}
+          onConfirm={() => {
+            setAsked(null)
+            void send(asked)
+          }}
+        >
+          <Facts rows={{ Кому: `${asked.to.display_name} · @${asked.to.username}`, Сумма: fmtCoin(asked.amount, 6) }} />
+          <p className={`hint ${css.warning}`}>Перевод приходит сразу — вернуть его может только получатель.</p>
+        </Confirm>
+      )}
+    </>
+  )
+}

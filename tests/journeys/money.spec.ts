@@ -1,0 +1,118 @@
+import type { HistoryReply, WalletRecord } from "@contract/wallet.ts"
+import type { Page } from "playwright/test"
+import { expect, hasSaid, loseAnswer, type Person, test } from "../harness/page.ts"
+
+const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
+
+const openTab = ({ page }: Person, name: string) => page.getByRole("navigation").getByRole("button", { name }).click()
+const sheetOf = (page: Page, name: string | RegExp) => page.getByRole("dialog", { name })
+
+async function ask<T>({ page, tokens }: Person, path: string): Promise<T> {
+  const headers = { Authorization: `Bearer ${tokens.access_token}` }
+  return (await page.request.get(path, { headers })).json() as Promise<T>
+}
+
+/** What the person has, which their history has to explain. */
+async function balanceOf(who: Person): Promise<number> {
+  const { items } = await ask<HistoryReply>(who, "/api/vlm/history")
+  const sum = items.reduce((total, { direction, amount }) => total + (direction === "in" ? amount : -amount), 0)
+  const { balances } = await ask<WalletRecord>(who, "/api/vlm/wallet")
+  expect(sum).toBeCloseTo(balances.VLM!, 6)
+  return Number(balances.VLM!.toFixed(6))
+}
+
+test("money moves once, however many answers get lost", async ({ person, service }) => {
+  const [anna, boris] = [await person("Анна"), await person("Борис", "desktop")]
+  /** The press takes effect, its answer is lost, and the person presses again. */
+  const pressTwice = async (page: Page, path: string, press: () => Promise<void>, again = press) => {
+    await loseAnswer(page, `**${path}`)
+    await press()
+    await hasSaid(page, "Нет соединения с сервером")
+    await page.evaluate(() => window.said?.clear())
+    await again()
+  }
+
+  await openTab(anna, "Кошелёк")
+  const transfer = async () => {
+    const { page } = anna
+    await page.getByRole("button", { name: "Перевести" }).click()
+    const sheet = sheetOf(page, "Перевести")
+    await sheet.getByLabel("Получатель").fill(`@${boris.user.username}`)
+    await expect(sheet.getByText("Борис")).toBeVisible()
+    await sheet.getByLabel("Сумма").fill("10,5")
+    await sheet.getByRole("button", { name: "Перевести 10,5 USDT VLM" }).click()
+    await page.getByRole("group", { name: "Подтвердите перевод" }).getByRole("button", { name: "Перевести" }).click()
+  }
+  // The sheet is closed and filled in anew: it is the same payment all the same.
+  await pressTwice(anna.page, "/api/vlm/transfer", transfer, async () => {
+    await anna.page.keyboard.press("Escape")
+    await transfer()
+  })
+  await hasSaid(anna.page, "Отправлено 10,5 USDT VLM")
+  await expect(anna.page.getByText("Кому: Борис")).toHaveCount(1)
+
+  await anna.page.getByRole("button", { name: "Вывести" }).click()
+  const payout = sheetOf(anna.page, "Вывести")
+  await payout.getByLabel("Адрес вашего кошелька").fill(ADDRESS.replace("bvW", "bvX"))
+  await expect(payout.getByText("В адресе опечатка")).toBeVisible()
+  await payout.getByLabel("Адрес вашего кошелька").fill(ADDRESS)
+  await payout.getByLabel("Сумма").fill("20,009")
+  await expect(payout.getByLabel("Сумма")).toHaveValue("20,00")
+  await pressTwice(anna.page, "/api/vlm/payouts", async () => {
+    await payout.getByRole("button", { name: "Вывести" }).click()
+    await anna.page.getByRole("group", { name: "Подтвердите вывод" }).getByRole("button", { name: "Вывести" }).click()
+  })
+  await expect(payout.getByText("19,5 USDT → UQARER…EbvW")).toHaveCount(1)
+  await service.tell("clock", { advance_ms: 5000 })
+  await expect(payout.getByText(/^Отправлено/)).toBeVisible()
+  await anna.page.keyboard.press("Escape")
+  await expect.poll(() => balanceOf(anna)).toBe(69.5)
+
+  await openTab(boris, "Настройки")
+  await boris.page.getByText("Vellomirk Premium").click()
+  const premium = sheetOf(boris.page, "Vellomirk Premium")
+  await premium.getByRole("button", { name: "3 мес." }).click()
+  await pressTwice(boris.page, "/api/vlm/premium", () =>
+    premium.getByRole("button", { name: "Купить Premium за 13,47" }).click(),
+  )
+  await hasSaid(boris.page, "Premium активирован")
+  await boris.page.keyboard.press("Escape")
+  await expect.poll(() => balanceOf(boris)).toBe(97.03)
+
+  // A chat of the two: a gift, a payment, and a payment that never was.
+  const contact = { username: boris.user.username }
+  const headers = { Authorization: `Bearer ${anna.tokens.access_token}` }
+  await anna.page.request.post("/api/contacts", { headers, data: contact })
+  await openTab(anna, "Чаты")
+  await anna.page.getByRole("button", { name: "Новый чат" }).first().click()
+  await anna.page.getByRole("dialog", { name: "Создать" }).getByText("Контакты", { exact: true }).click()
+  await anna.page.getByRole("button", { name: "Борис" }).click()
+  const attach = async (what: string) => {
+    await anna.page.getByRole("button", { name: "Вложение" }).click()
+    await anna.page.getByRole("button", { name: what, exact: true }).click()
+  }
+  await attach("Подарок")
+  const gift = sheetOf(anna.page, /Подарок/)
+  await gift.getByRole("button", { name: /Мишка/ }).click()
+  await gift.getByLabel("Вложить USDT VLM").fill("1,5")
+  await pressTwice(anna.page, "/api/gifts/send", () => gift.getByRole("button", { name: "Отправить за 4" }).click())
+  await expect(gift).toHaveCount(0)
+  await boris.page.keyboard.press("Escape")
+  await openTab(boris, "Чаты")
+  await boris.page.getByRole("button", { name: /Анна/ }).click()
+  await expect(boris.page.getByText("от Анна · +1,5 USDT VLM")).toHaveCount(1)
+
+  await attach("USDT VLM")
+  const payment = sheetOf(anna.page, "Перевести")
+  await payment.getByLabel("Сумма").fill("2")
+  await pressTwice(anna.page, "/api/vlm/transfer", async () => {
+    await payment.getByRole("button", { name: "Перевести 2 USDT VLM" }).click()
+    await anna.page
+      .getByRole("group", { name: "Подтвердите перевод" })
+      .getByRole("button", { name: "Перевести" })
+      .click()
+  })
+  await expect(boris.page.getByText("Вам отправили")).toHaveCount(1)
+  await expect.poll(() => balanceOf(anna)).toBe(63.5)
+  await expect.poll(() => balanceOf(boris)).toBe(100.53)
+})
