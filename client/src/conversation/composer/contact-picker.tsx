@@ -14,7 +14,7 @@ const MOST_ROWS = 80
 function contactCandidates({ chats, users, user }: Pick<AppContextValue, "chats" | "users" | "user">): User[] {
   const peers = chats.flatMap(({ type, saved, peer }) => (type === "direct" && !saved && peer ? [peer] : []))
   const people = new Map<number, User>()
-  for (const one of [...peers, ...users]) if (!one.is_bot && !people.has(one.id)) people.set(one.id, one)
+  for (const person of [...peers, ...users]) if (!person.is_bot && !people.has(person.id)) people.set(person.id, person)
   if (!people.has(user.id)) people.set(user.id, user)
   return [...people.values()]
 }
@@ -44,16 +44,16 @@ export function ContactPicker({ onSend, onClose }: Props) {
       <SearchField text={text} onChange={setText} placeholder="Поиск по имени или @логину" />
       {found.length === 0 && <Empty icon="users" title="Никого не нашли" />}
       <div className={`list ${css.found}`}>
-        {found.map((one) => {
-          const name = shownName(one)
+        {found.map((person) => {
+          const name = shownName(person)
           return (
             <Row
-              key={one.id}
-              left={<Avatar user={one} size={44} />}
-              title={one.id === myId ? `${name} (вы)` : name}
-              sub={one.username && `@${one.username}`}
+              key={person.id}
+              left={<Avatar user={person} size={44} />}
+              title={person.id === myId ? `${name} (вы)` : name}
+              sub={person.username && `@${person.username}`}
               onClick={() => {
-                const { id: user_id, username = null, avatar = null } = one
+                const { id: user_id, username = null, avatar = null } = person
                 onSend({ t: "contact", user_id, name, username, avatar })
                 onClose()
               }}

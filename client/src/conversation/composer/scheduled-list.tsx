@@ -13,7 +13,7 @@ interface Props {
   payloadOf: (message: ScheduledMessage) => MessagePayload
   onClose: () => void
   onSendNow: Act
-  /** Offered for texts. */
+  /** Takes a text back into the message field. Photos and files can't be changed. */
   onEdit: Act
   onCancel: Act
 }

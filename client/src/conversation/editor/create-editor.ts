@@ -186,7 +186,7 @@ export function createEditor(initial: Partial<EditorState>) {
       if (!typed) return
       const { id, at, color, style } = typed
       const { crop, texts } = doc
-      const layer = texts.find((one) => one.id === id)
+      const layer = texts.find((text) => text.id === id)
       const size = layer?.size ?? Math.min(crop.w, crop.h) / 11
       const written = typed.text.trimEnd()
       // A line longer than the picture would lose its ends.

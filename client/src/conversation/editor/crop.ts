@@ -15,7 +15,7 @@ export type CropRatio = (typeof CROP_RATIOS)[number]["id"]
 /** Width to height; null when both are free. */
 export function ratioOf(id: CropRatio, { W, H }: Dims): number | null {
   if (id === "orig") return W / H
-  const found = CROP_RATIOS.find((one) => one.id === id)
+  const found = CROP_RATIOS.find((ratio) => ratio.id === id)
   return found && "ratio" in found ? found.ratio : null
 }
 

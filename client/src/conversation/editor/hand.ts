@@ -61,7 +61,7 @@ export function createHand(canvas: HTMLCanvasElement, editor: Editor, onMove: ()
       return { kind: "draw", id, stroke: { kind: brush, color, size, pts: [at] } }
     }
     if (tool === "text") {
-      const layer = doc.texts.findLast((one) => isOn(surface, one, at))
+      const layer = doc.texts.findLast((text) => isOn(surface, text, at))
       const selected = selectedLayer(editor.getState())
       editor.setState({ selected: layer?.id ?? null })
       return layer ? { kind: "text", id, layer, from: at, moved: false } : { kind: "newtext", id, from: at, selected }
@@ -89,7 +89,7 @@ export function createHand(canvas: HTMLCanvasElement, editor: Editor, onMove: ()
     if (event.button !== 0 || !picture || typed) return
     const isPen = event.pointerType === "pen"
     // The hand that holds a pen rests on the glass.
-    if (!isPen && [...pressed.values()].some((one) => one.isPen)) return
+    if (!isPen && [...pressed.values()].some((pointer) => pointer.isPen)) return
     if (event.isPrimary) {
       // What was pressed before is that hand, or its end was never told.
       pressed.clear()

@@ -102,9 +102,9 @@ test("the file shows what was seen", async () => {
   const small = drawScaled(source, 128, 96).getContext("2d")!
   const [shown, made] = [part, small].map((surface) => surface.getImageData(0, 0, 128, 96).data)
   const differences = Array.from(shown!, (value, i) => Math.abs(value - made![i]!))
-  expect(differences.reduce((sum, one) => sum + one) / differences.length).toBeLessThan(4)
+  expect(differences.reduce((sum, difference) => sum + difference) / differences.length).toBeLessThan(4)
   // Along the edges two ways of making a picture small differ.
-  expect(differences.filter((one) => one > 40).length).toBeLessThan(differences.length / 100)
+  expect(differences.filter((difference) => difference > 40).length).toBeLessThan(differences.length / 100)
 })
 
 test("a file that can't be made leaves the editor open, and the photo as it was stays here", async () => {
@@ -175,13 +175,13 @@ test("a text is moved by one finger, sized and turned by two, and written again 
   await expect.poll(() => [isRed(0, 0), isRed(0, 100)]).toEqual([false, true])
 
   // Both beside it, and a quarter turn.
-  const [one, other] = [fingers(stage()), fingers(stage(), "touch", false)]
-  one.down(0, -50)
+  const [finger, other] = [fingers(stage()), fingers(stage(), "touch", false)]
+  finger.down(0, -50)
   other.down(0, 50)
-  one.move(-100, 0)
+  finger.move(-100, 0)
   other.move(100, 0)
   other.up(100, 0)
-  one.up(-100, 0)
+  finger.up(-100, 0)
   await expect.element(size).toHaveValue("18")
   await expect.poll(() => [isRed(0, 50), isRed(60, 100)]).toEqual([true, false])
   await expect.element(page.getByPlaceholder("Текст")).not.toBeInTheDocument()

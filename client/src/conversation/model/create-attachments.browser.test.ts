@@ -119,7 +119,7 @@ test("what a channel didn't take comes back, also to the next visit, and is post
   expect(again.sent.map(({ access }) => access)).toEqual([{ price: "5" }, { price: "5" }])
   // Readers buy it as one album.
   const { album } = sent[0]!
-  expect([...sent, ...again.sent].map((one) => [one.album, one.album_i])).toEqual(
+  expect([...sent, ...again.sent].map((part) => [part.album, part.album_i])).toEqual(
     [0, 0, 1, 1, 2].map((place) => [album, place]),
   )
 })

@@ -120,7 +120,7 @@ export function createAttachments(screen: Around): Attachments {
     for (let item = next(); item; item = next()) {
       const { id, file } = item
       const look = await makeVideoThumb(file).catch(() => ({}))
-      set(({ items }) => ({ items: items.map((one) => (one.id === id ? { ...one, look } : one)) }))
+      set(({ items }) => ({ items: items.map((known) => (known.id === id ? { ...known, look } : known)) }))
     }
     makingPosters = false
   }

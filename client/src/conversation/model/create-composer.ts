@@ -249,7 +249,7 @@ export function createComposer({
       message.sender_id === me && hasServerId(message) && after !== undefined && message.id > after
     return conversation
       .getState()
-      .messages.some((one) => one.payload.text === text && (edited ? one.id === edited : isNew(one)))
+      .messages.some((message) => message.payload.text === text && (edited ? message.id === edited : isNew(message)))
   }
 
   /** Puts the draft into the field. An edit that didn't arrive or was left covers it, once its message is loaded. */

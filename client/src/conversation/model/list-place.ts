@@ -184,8 +184,7 @@ export function createListScroll({
     isLed = false
     if (box.clientHeight === 0) {
       travelling = true
-      // Also its mark is to be seen.
-      // It may be gone by then.
+      // The whole jump begins anew when the list is shown again: the row flashes then, unless the message is gone.
       setOut = () => void (showMessage(id) || letGo())
       return true
     }

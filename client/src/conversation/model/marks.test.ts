@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { applyMark, MARKDOWN_MARKS, type Marked, markOfKey } from "./marks.ts"
 
-const mark = (id: string) => MARKDOWN_MARKS.find((one) => one.id === id)!
+const mark = (id: string) => MARKDOWN_MARKS.find((mark) => mark.id === id)!
 
 /** The selection stands between "<" and ">". */
 const read = (shown: string): Marked => {

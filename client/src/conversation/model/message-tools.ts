@@ -164,7 +164,7 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
     ...store,
     react,
     burst,
-    endBurst: (id) => set(({ bursts }) => ({ bursts: bursts.filter((one) => one.id !== id) })),
+    endBurst: (id) => set(({ bursts }) => ({ bursts: bursts.filter((burst) => burst.id !== id) })),
     startWalk,
 
     openMenu(message, press, bubble) {

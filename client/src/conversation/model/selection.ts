@@ -26,7 +26,7 @@ export function dropGone(tools: MessageTools, messages: readonly ChatMessage[]):
   const { selected } = tools.getState()
   if (!selected) return
   const ids = new Set(messages.map(({ id }) => id))
-  const rest: Selected = new Map([...selected].filter(([, one]) => partsOf(one).some(({ id }) => ids.has(id))))
+  const rest: Selected = new Map([...selected].filter(([, message]) => partsOf(message).some(({ id }) => ids.has(id))))
   if (rest.size < selected.size) tools.setState({ selected: rest.size ? rest : null })
 }
 

@@ -205,7 +205,7 @@ function Bubble(props: MessageRowProps) {
       {meta.buttons && (
         <BotButtons
           buttons={meta.buttons}
-          onPress={actions.onBotButton && ((one) => actions.onBotButton?.(one, msg))}
+          onPress={actions.onBotButton && ((button) => actions.onBotButton?.(button, msg))}
         />
       )}
       {meta.link_button?.url && <LinkButton msg={msg} button={meta.link_button} />}

@@ -37,7 +37,7 @@ export function ChatSheets(props: Props) {
 
 function Info({ sheet, calls, onOpen, onLeft }: Props) {
   const { list, tools } = useOpenScreen()
-  const chat = useChat((one) => one)
+  const chat = useChat((record) => record)
   const { isDirect, isGroup, isChannel } = useChatFlags()
   const { messages, chatKey } = useMessages((state) => ({ messages: state.messages, chatKey: state.chatKey }))
   const InfoSheet = isChannel ? ChannelInfoSheet : ChatInfoSheet
@@ -60,7 +60,7 @@ function Info({ sheet, calls, onOpen, onLeft }: Props) {
 function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
   const screen = useOpenScreen()
   const { tools, conversation } = screen
-  const chat = useChat((one) => one)
+  const chat = useChat((record) => record)
   const { isGroup, isChannel, isDirect, isPersonal, isAdmin, blockState, effectiveGate } = useChatFlags()
   const canVideo = start && (isGroup ? !room : isDirect && !blockState)
   const canVoice = start && isGroup && effectiveGate !== "CHAT_BANNED" && !room && canInChat(chat, "calls")
@@ -84,7 +84,7 @@ function Actions({ calls: { room, start }, isLive, onOpen }: Props) {
 }
 
 function Other({ sheet, onOpen }: Props) {
-  const chat = useChat((one) => one)
+  const chat = useChat((record) => record)
   const onClose = () => onOpen(null)
   if (sheet === "requests") return <JoinRequestsSheet chat={chat} onClose={onClose} />
   if (sheet === "gift") {

@@ -140,7 +140,7 @@ function Report() {
 
 function OpenComments() {
   const { tools } = useOpenScreen()
-  const chat = useChat((one) => one)
+  const chat = useChat((record) => record)
   const post = useStore(tools, (state) => state.commenting)
   return post && <Comments chat={chat} postId={Number(post.id)} onClose={() => tools.setState({ commenting: null })} />
 }

@@ -105,8 +105,8 @@ export const lastEdit = (chatId: number, messageId: number) => lastEditIn(listOf
 /** What waits to be gone on with, oldest first; of a message only its newest text. */
 export function getUnsent(chatId: number): Unsent[] {
   const all = listOf(chatId)
-  const isNewest = (one: Unsent) => one.edited === undefined || lastEditIn(all, one.edited) === one
-  return all.filter((one) => !onTheWay.has(one.key) && isNewest(one))
+  const isNewest = (unsent: Unsent) => unsent.edited === undefined || lastEditIn(all, unsent.edited) === unsent
+  return all.filter((unsent) => !onTheWay.has(unsent.key) && isNewest(unsent))
 }
 
 /** Adds it, or puts it in the place of what had that key. */

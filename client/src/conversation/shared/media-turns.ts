@@ -47,7 +47,7 @@ function beginNext(): void {
   while (running < AT_ONCE) {
     const turn = nextNear() ?? nextFar()
     if (!turn) return
-    near = near.filter((one) => one !== turn)
+    near = near.filter((other) => other !== turn)
     running++
     turn.begin()
   }

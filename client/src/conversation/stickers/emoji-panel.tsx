@@ -92,9 +92,9 @@ const Category = memo(function Category({ name, emoji, count, onPick }: Category
     <section className={css.category} style={{ "--count": emoji.length } as CSSProperties}>
       <h3>{name}</h3>
       <div className={css.emoji}>
-        {emoji.slice(0, count).map((one) => (
-          <button key={one} type="button" onClick={onPick}>
-            {one}
+        {emoji.slice(0, count).map((sign) => (
+          <button key={sign} type="button" onClick={onPick}>
+            {sign}
           </button>
         ))}
       </div>

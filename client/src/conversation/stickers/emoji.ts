@@ -42,6 +42,6 @@ export function readRecentEmoji(): string[] {
 }
 
 export function noteRecentEmoji(emoji: string): void {
-  const others = readRecentEmoji().filter((one) => one !== emoji)
+  const others = readRecentEmoji().filter((other) => other !== emoji)
   writeKey(RECENT_KEY, JSON.stringify([emoji, ...others].slice(0, RECENT_MAX)))
 }

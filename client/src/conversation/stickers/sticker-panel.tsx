@@ -35,12 +35,12 @@ export function StickerPanel({ onPick }: Props) {
             <section key={id}>
               <h3 className={css.heading}>{name}</h3>
               <div className={css.grid}>
-                {stickers.map((one) => (
+                {stickers.map((sticker) => (
                   <StickerButton
-                    key={one.id}
-                    id={`u${one.id}`}
-                    title={one.emoji || name}
-                    label={one.emoji || "Стикер"}
+                    key={sticker.id}
+                    id={`u${sticker.id}`}
+                    title={sticker.emoji || name}
+                    label={sticker.emoji || "Стикер"}
                     onPick={onPick}
                   />
                 ))}

@@ -34,7 +34,7 @@ export const stickerStore = {
     if (removedId !== undefined) keep(packs.filter(({ id }) => id !== removedId))
     else if (pack) {
       const isKnown = packs.some(({ id }) => id === pack.id)
-      keep(isKnown ? packs.map((one) => (one.id === pack.id ? pack : one)) : [...packs, pack])
+      keep(isKnown ? packs.map((known) => (known.id === pack.id ? pack : known)) : [...packs, pack])
     }
   },
 

@@ -1,6 +1,6 @@
 import type { DealFileRef } from "@contract/deals.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
-import { canvasToBlob, drawScaled, fillBehind, loadBitmap } from "@/core/media/pictures.ts"
+import { canvasToBlob, drawScaled, fillBehind, loadBitmap, pictureUrl } from "@/core/media/pictures.ts"
 import type { ApiError } from "@/core/net/api.ts"
 import { getAccountId } from "@/core/net/session.ts"
 import { apiBlob } from "@/core/net/uploads.ts"
@@ -27,7 +27,7 @@ export async function fetchDealFile(path: string): Promise<DealFile> {
   const blob = await apiBlob(path).catch((error: Partial<ApiError>) => {
     throw error.status ? new Error("Файл недоступен", { cause: error }) : error
   })
-  const file = dealFileCache.get(path) ?? { url: URL.createObjectURL(blob), blob }
+  const file = dealFileCache.get(path) ?? { url: await pictureUrl(blob), blob }
   // Whoever has signed in since must not find it.
   if (account === getAccountId()) dealFileCache.set(path, file)
   return file

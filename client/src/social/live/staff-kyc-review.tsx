@@ -1,6 +1,7 @@
 import type { KycDecision, KycReply, KycRequest } from "@contract/moderation.ts"
 import { useEffect, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { pictureUrl } from "@/core/media/pictures.ts"
 import { api, apiFetch, refreshSession } from "@/core/net/api.ts"
 import { getAccessToken } from "@/core/net/session.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
@@ -126,10 +127,10 @@ function KycFrame({ url, label }: { url: string; label: string }) {
       const token = getAccessToken() ?? (await refreshSession())
       const response = await apiFetch(url, { headers: { Authorization: `Bearer ${token}` }, signal: gone.signal })
       if (!response.ok) return
-      const blob = await response.blob()
-      if (gone.signal.aborted) return
-      held = URL.createObjectURL(blob)
-      setShown(held)
+      const made = await pictureUrl(await response.blob())
+      if (gone.signal.aborted) return URL.revokeObjectURL(made)
+      held = made
+      setShown(made)
     }
     load().catch(() => {})
     return () => {

@@ -47,7 +47,7 @@ export function PollBubble({ msg, payload, mine, isAdmin, onVote, onClose }: Pro
   const press = (option: number) => {
     if (hasResults || !isSent) return
     if (!multi) void vote([option])
-    else setPicked(picked.includes(option) ? picked.filter((one) => one !== option) : [...picked, option])
+    else setPicked(picked.includes(option) ? picked.filter((other) => other !== option) : [...picked, option])
   }
 
   return (

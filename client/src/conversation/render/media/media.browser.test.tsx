@@ -193,11 +193,11 @@ test("a picture that would hold up the page or fill its memory isn't drawn", asy
   await store(501, svg)
   await store(502, huge)
   await store(503, await makePhoto())
-  const one = (id: number) => (
+  const photo = (id: number) => (
     <PhotoBubble key={id} msg={mediaMessage(id, { name: `${id}.jpg`, w: 40, h: 30 })} chatKey={null} />
   )
   const forwarded = mediaMessage(504, {}, { localBlob: svg })
-  await render(list([one(501), one(502), one(503), <PhotoBubble key={504} msg={forwarded} chatKey={null} />]))
+  await render(list([photo(501), photo(502), photo(503), <PhotoBubble key={504} msg={forwarded} chatKey={null} />]))
   await expect.element(page.getByRole("button", { name: "502.jpg" })).toBeVisible()
   await expect.poll(() => page.getByRole("button", { name: /Не удалось открыть/ }).length).toBe(2)
   expect(pictures().map((picture) => picture.naturalWidth)).toEqual([40])

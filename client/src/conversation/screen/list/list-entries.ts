@@ -205,8 +205,8 @@ export function listBlocks(entries: readonly ListEntry[], old: readonly ListBloc
     }
     block.entries.push(entry)
   })
-  return blocks.map((one) => {
-    const same = known.get(one.id)
-    return same && sameItems(same.entries, one.entries) ? same : one
+  return blocks.map((block) => {
+    const same = known.get(block.id)
+    return same && sameItems(same.entries, block.entries) ? same : block
   })
 }

@@ -184,7 +184,7 @@ export const MessageList = memo(function MessageList() {
     conversation.reportViews(posts.map(({ id }) => id))
   }, [isChannel, conversation, count, lastId])
 
-  const chat = useChat((one) => (SponsoredPost && isChannel ? one : null))
+  const chat = useChat((record) => (SponsoredPost && isChannel ? record : null))
   const isEmpty = count === 0
   return (
     <div className={css.area} {...useFileDrop()}>

@@ -7,7 +7,7 @@ import { copyableText } from "../../shared/copy-text.ts"
 import css from "./message-block.module.css"
 import { askSummaryConsent, type SummaryItem, summarizeUnread } from "./summary.ts"
 
-/** From so many on somebody would rather have them retold. */
+/** So many unread messages take long to read: the divider offers a summary of them. */
 const SUMMARY_MIN_UNREAD = 15
 
 interface Props {
