@@ -9,7 +9,7 @@ import { api } from "@/core/net/api.ts"
 import { Avatar, Field, Icon, IconBtn, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
-import { payOnce } from "@/wallet/shared/pay.ts"
+import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
 import { useRecipient } from "@/wallet/shared/use-recipient.ts"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import { dealFee } from "../shared/deal-fee.ts"
@@ -82,7 +82,6 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
   const fee = fees && wallet ? dealFee(sum, fees, wallet.premium) : null
   const total = fromMillionths(millionths(sum) + millionths(fee))
   const balance = wallet?.balances.VLM ?? 0
-  const lacking = fee !== null && sum >= 1 ? lackingOf(total, balance) : 0
   const isComplete = seller !== null && title.trim() !== "" && sums.every((one) => one >= 1)
 
   const pick = (next: DealTemplate) => {
@@ -97,20 +96,22 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
   const changeStage = (at: number, next: Partial<Stage>) =>
     change({ stages: stages.map((stage, index) => (index === at ? { ...stage, ...next } : stage)) })
 
+  const request = (): DealRequest => ({
+    seller: seller?.username ?? "",
+    amount: sum,
+    title: title.trim(),
+    terms: terms.trim() || undefined,
+    template: template === "other" ? undefined : template,
+    checklist: chosen?.checklist.length ? chosen.checklist : undefined,
+    chat_id: chatId,
+    milestones: staged
+      ? stages.map((stage, index) => ({ title: stage.title.trim() || `Этап ${index + 1}`, amount: sums[index]! }))
+      : undefined,
+  })
+  const lacking = fee === null || sum < 1 || isUnanswered("/api/deals", request()) ? 0 : lackingOf(total, balance)
+
   const [create, busy] = useAction(async () => {
-    const body: DealRequest = {
-      seller: seller!.username,
-      amount: sum,
-      title: title.trim(),
-      terms: terms.trim() || undefined,
-      template: template === "other" ? undefined : template,
-      checklist: chosen?.checklist.length ? chosen.checklist : undefined,
-      chat_id: chatId,
-      milestones: staged
-        ? stages.map((stage, index) => ({ title: stage.title.trim() || `Этап ${index + 1}`, amount: sums[index]! }))
-        : undefined,
-    }
-    const { deal } = await payOnce<DealReply>("/api/deals", body)
+    const { deal } = await payOnce<DealReply>("/api/deals", request())
     toast(`Сделка #${deal.id} создана, ${fmtDealAmount(deal.amount + deal.fee)} у гаранта`, "success")
     drop({ template, title, terms, amount, staged, stages })
     onCreated?.(deal)

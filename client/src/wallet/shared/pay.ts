@@ -1,12 +1,19 @@
 import { onAccountWipe } from "@/core/base/wipe.ts"
-import { api, newSendId as idem } from "@/core/net/api.ts"
-import { oneEffect } from "@/core/net/one-effect.ts"
+import { type ApiError, api, newSendId as idem } from "@/core/net/api.ts"
+import { isAnswered, oneEffect } from "@/core/net/one-effect.ts"
 
 export { idem }
 
 const KEEP_MS = 10 * 60_000
 
-const payments = new Map<string, { once: ReturnType<typeof oneEffect>; at: number }>()
+interface Payment {
+  once: ReturnType<typeof oneEffect>
+  at: number
+  /** The last try got none. */
+  unanswered?: boolean
+}
+
+const payments = new Map<string, Payment>()
 onAccountWipe(() => payments.clear())
 
 /**
@@ -19,9 +26,23 @@ export async function payOnce<T>(path: string, body: object): Promise<T> {
   const known = payments.get(name)
   // The device's clock may be set meanwhile.
   const now = performance.now()
-  const payment = known && now - known.at < KEEP_MS ? known : { once: oneEffect(idem), at: now }
+  const payment: Payment = known && now - known.at < KEEP_MS ? known : { once: oneEffect(idem), at: now }
   payments.set(name, payment)
-  return payment.once(path, (idemKey) =>
-    api<T>(path, { method: "POST", body: { ...body, idempotency_key: idemKey }, idemKey }),
-  )
+  try {
+    const reply = await payment.once(path, (idemKey) =>
+      api<T>(path, { method: "POST", body: { ...body, idempotency_key: idemKey }, idemKey }),
+    )
+    payment.unanswered = false
+    return reply
+  } catch (error) {
+    payment.unanswered = !isAnswered(error as Partial<ApiError>)
+    throw error
+  }
 }
+
+/**
+ * Whether the payment may have gone through unseen. The balance is lower then: whoever looks whether it suffices must let
+ * the person press again all the same.
+ */
+export const isUnanswered = (path: string, body: object): boolean =>
+  payments.get(JSON.stringify([path, body]))?.unanswered === true
