@@ -100,6 +100,62 @@ export interface OrderMessageReply {
   message: P2PMessage
 }
 
+interface DealCounts {
+  deals: number
+  completed: number
+  disputes: number
+  disputes_lost?: number
+}
+
+/** GET "/api/p2p/mod/orders/<id>": all that a moderator decides by. */
+export interface P2PCaseInfo {
+  order: P2POrder
+  sides: {
+    seller?: DealCounts & {
+      user: User
+      since?: ServerTime
+      status: P2PListing["status"]
+      success_pct?: number
+      /** Deals that were not confirmed in time. */
+      overdue: number
+      balance: number
+      /** Coins for sale. */
+      listing: number
+      with_this_buyer: number
+    }
+    /** "shop": a customer without an account. */
+    buyer?: DealCounts & {
+      kind: "user" | "shop"
+      user?: User
+      since?: ServerTime
+      blocked?: boolean
+      shop?: string
+      ip?: string
+      devices?: number
+    }
+  }
+  /** The buyer's other deals, 20 at most. */
+  customer_history: { id: number; fiat_total: number; status: P2PStatus; dispute_at?: ServerTime }[]
+  /** Other deals in which the same file was attached. */
+  duplicates: { order_id: number }[]
+  messages: P2PMessage[]
+}
+
+/** GET "/api/p2p/mod/cases" */
+export interface P2PCasesReply {
+  cases?: Pick<P2POrder, "id" | "pay_total_rub" | "status" | "updated_at" | "appealed_by" | "last_message">[]
+}
+
+/** POST "/api/p2p/mod/orders/<id>/decide" */
+export interface CaseDecision {
+  /** To the buyer, back to the seller, or half to each. */
+  action: "release" | "cancel" | "split"
+  /** Both sides read it. */
+  note: string
+  suspend_operator: boolean
+  block_customer: boolean
+}
+
 export interface PayMethod extends PayRequisites {
   id?: number
   daily_limit_rub: number | null

@@ -212,7 +212,9 @@ export const GiveawaySheet = lazyScreen(() => import("./wallet/giveaway-sheet.ts
 })
 export const P2PDesk = lazyScreen(() => import("./exchange/p2p-desk.tsx").then((m) => m.P2PDesk))
 export const P2PInbox = lazyScreen(() => import("./exchange/p2p-inbox.tsx").then((m) => m.P2PInbox))
-export const P2PCaseScreen = missing<{ id: number; onBack: () => void; asScreen: boolean }>()
+export const P2PCaseScreen = lazyScreen(() => import("./exchange/case-screen.tsx").then((m) => m.P2PCaseScreen), {
+  overlay: true,
+})
 
 // Services. What the hub shows of them it knows already (services/hub/views.tsx).
 export const EscrowSection = lazyScreen(() =>

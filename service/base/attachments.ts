@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto"
 import { badInput, Failure } from "./failure.ts"
 import { keepFile } from "./files.ts"
 import type { State } from "./state.ts"
@@ -23,10 +24,17 @@ function kindOf(bytes: Uint8Array): string {
   return kind[0]
 }
 
-/** Keeps a picture or a PDF that somebody shows in a deal. `stored`: the name of the kept file. */
+/**
+ * Keeps a picture or a PDF that somebody shows in a deal. `stored`: the name of the kept file. `hash`: of its bytes, by
+ * which it is known again.
+ */
 export async function keepAttachment(state: State, file: File) {
   if (file.size > FILE_MB * MB) throw new Failure(413, `Файл больше ${FILE_MB} МБ`, "FILE_TOO_BIG")
   const bytes = new Uint8Array(await file.arrayBuffer())
   const mime = kindOf(bytes)
-  return { file: { name: file.name.slice(-100), mime, size: file.size }, stored: keepFile(state, bytes) }
+  return {
+    file: { name: file.name.slice(-100), mime, size: file.size },
+    stored: keepFile(state, bytes),
+    hash: createHash("sha256").update(bytes).digest("base64url"),
+  }
 }

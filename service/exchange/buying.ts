@@ -1,6 +1,6 @@
 import type { BuyReply, OffersReply, OperatorOffer } from "../../contract/p2p.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { badInput, Failure } from "../base/failure.ts"
+import { badInput, Failure, forbidden } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
@@ -9,7 +9,7 @@ import { MILLION } from "../people/balances.ts"
 import { RUB_PER_USDT } from "../wallet/rates.ts"
 import { NOTHING } from "./coins.ts"
 import { dealCap, isOnLine, type ListingRecord, listingsTable, methodFor, priceOf, statsOf } from "./listing-records.ts"
-import type { OrderRecord } from "./order-records.ts"
+import { blockedBuyers, type OrderRecord } from "./order-records.ts"
 import { takeSeller } from "./orders.ts"
 
 const MIN_RUB = 100
@@ -75,6 +75,7 @@ export function buying(app: Service) {
     if (!(amount >= MIN_RUB && amount <= RULES.p2p.max_deal_rub)) {
       throw badInput(`Сумма одной сделки — от ${MIN_RUB} до ${RULES.p2p.max_deal_rub} ₽`)
     }
+    if (blockedBuyers(app).get(user.id)) throw forbidden("Модератор закрыл вам покупки в P2P")
     if (body.terms !== true) throw badInput("Сначала согласитесь с условиями продавца")
     const payer = {
       name: textOf(body.payer_name, "имя отправителя", 80, false) || undefined,

@@ -1,7 +1,8 @@
+import { Failure } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { balanceOf, give, type Held, refund, spendHeld, take } from "../people/balances.ts"
 import { type ListingRecord, listingsTable } from "./listing-records.ts"
-import type { OrderRecord } from "./order-records.ts"
+import { type OrderRecord, ordersTable } from "./order-records.ts"
 
 export const NOTHING: Held = { sum: 0, cashable: 0 }
 
@@ -29,8 +30,8 @@ export function fillListing(app: Service, listing: ListingRecord, sum: number) {
   }
 }
 
-/** Freezes what the order lacks: first from the seller's listing, then from their balance, as far as they go. */
-export function freezeFor(app: Service, order: OrderRecord) {
+/** Freezes what the order lacks: first from the seller's listing, then from their balance. False: not all is there. */
+export function freezeFor(app: Service, order: OrderRecord): boolean {
   const listing = listingsTable(app).get(order.seller_id)
   const fromListing = Math.min(order.sum - order.held.sum, listing?.held.sum ?? 0)
   if (listing && fromListing > 0) {
@@ -39,9 +40,12 @@ export function freezeFor(app: Service, order: OrderRecord) {
     listingsTable(app).put({ ...listing, held: rest })
   }
   const sum = Math.min(order.sum - order.held.sum, balanceOf(app, order.seller_id))
-  if (sum <= 0) return
-  const { cashable } = take(app, order.seller_id, { sum, type: "p2p_lock" })
-  order.held = join(order.held, { sum, cashable })
+  if (sum > 0) {
+    const { cashable } = take(app, order.seller_id, { sum, type: "p2p_lock" })
+    order.held = join(order.held, { sum, cashable })
+  }
+  ordersTable(app).put(order)
+  return order.held.sum >= order.sum
 }
 
 /** The seller sells them on, unless the listing is down. */
@@ -53,11 +57,21 @@ export function giveBack(app: Service, order: OrderRecord) {
   else refund(app, order.seller_id, held, { type: "p2p_unlock" })
 }
 
-/** Only frozen coins go to the buyer. */
-export function payOut(app: Service, order: OrderRecord) {
-  const { sum } = order.held
-  order.held = NOTHING
-  order.paid_out = (order.paid_out ?? 0) + sum
+/** Only frozen coins go to the buyer: all of them, or so many. */
+export function payOut(app: Service, order: OrderRecord, sum = order.held.sum) {
+  const [part, rest] = cut(order.held, sum)
+  Object.assign(order, { held: rest, released: part, paid_out: sum })
   // Bought for roubles, they can be sold again, but don't leave as USDT.
   if (order.buyer_id !== null) give(app, order.buyer_id, { sum, type: "p2p_release" })
+}
+
+/** From the buyer to the seller again; refused when the buyer has spent them. */
+export function takeBack(app: Service, order: OrderRecord) {
+  const { released = NOTHING, buyer_id } = order
+  if (buyer_id !== null && balanceOf(app, buyer_id) < released.sum) {
+    throw new Failure(409, "У покупателя уже нет этих монет: вернуть их нельзя")
+  }
+  if (buyer_id !== null) take(app, buyer_id, { sum: released.sum, type: "p2p_lock" })
+  refund(app, order.seller_id, released, { type: "p2p_unlock" })
+  Object.assign(order, { released: undefined, paid_out: undefined })
 }

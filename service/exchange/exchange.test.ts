@@ -6,6 +6,8 @@ import type {
   OffersReply,
   OrderMessageReply,
   OrderReply,
+  P2PCaseInfo,
+  P2PCasesReply,
   P2POverview,
 } from "../../contract/p2p.ts"
 import type { WalletRecord } from "../../contract/wallet.ts"
@@ -160,4 +162,80 @@ test("receipts are pictures or PDF, whatever they are called, and only the two s
   expect((await seller.request("GET", path)).status).toBe(200)
   expect((await newcomer("stranger").request("GET", path)).status).toBe(404)
   expect((await overview(seller)).orders[0]?.last_message).toMatchObject({ text: "чек.png", mine: true })
+})
+
+const decide = (who: Person, id: number, path: string, body = {}) =>
+  who.call("POST", `/api/p2p/mod/orders/${id}/${path}`, { note: "", ...body })
+const sendReceipt = (who: Person, id: number) => {
+  const form = new FormData()
+  form.set("receipt", "1")
+  form.set("file", new File([`%PDF-1.4 ${who.id}`], "чек.pdf"))
+  return who.call("POST", `/api/p2p/orders/${id}/messages`, form)
+}
+
+test("a moderator moves only coins that are frozen, once, and never in a deal of their own", async () => {
+  const { seller, buyer } = await market()
+  const judge = person(`judge${app.state.nextId("t")}`, { staff: true })
+  const ids = [await buy(buyer, seller), await buy(buyer, seller), await buy(buyer, seller)]
+  for (const id of ids) await act(buyer, id, "paid")
+  const [whole, half, back] = ids as [number, number, number]
+  await expect(decide(judge, whole, "decide", { action: "release" })).rejects.toMatchObject({ status: 409 })
+  await expect(decide(buyer, whole, "decide", { action: "release" })).rejects.toMatchObject({ status: 404 })
+
+  // Time stands still from here on.
+  expect((await act(seller, whole, "invite")).can).toMatchObject({ confirm: true, dispute: false, invite: false })
+  for (const id of [half, back]) await act(seller, id, "dispute", { note: "Денег нет" })
+  app.clock.advance(5 * 60 * MINUTE)
+  expect((await open(buyer, whole)).order).toMatchObject({ status: "paid", can: { admit: true, dispute: false } })
+
+  await decide(judge, whole, "decide", { action: "release", note: "Перевод есть в выписке" })
+  await decide(judge, half, "decide", { action: "split" })
+  await decide(judge, back, "decide", { action: "cancel", block_customer: true, suspend_operator: true })
+  await expect(decide(judge, back, "decide", { action: "release" })).rejects.toMatchObject({ status: 409 })
+  expect((await open(seller, whole)).order).toMatchObject({
+    ...{ status: "completed", decided_by: "moderator", resolution_note: "Перевод есть в выписке" },
+    can: { appeal: true, chat: true },
+  })
+  expect([VLM(buyer), VLM(seller)]).toEqual([115, 50])
+  const { listing } = await overview(seller)
+  expect(listing).toMatchObject({ sell_left: 35, frozen: 0, status: "off", online_now: false })
+  const request = { operator_id: seller.id, version: 1, amount_rub: 834, terms: true }
+  await expect(buyer.call("POST", "/api/p2p/buy", request)).rejects.toMatchObject({ status: 403 })
+
+  // The buyer lost the last one, and is heard once more.
+  expect((await act(buyer, back, "appeal", { note: "Вот ещё чек" })).can.appeal).toBe(false)
+  const { cases } = await judge.call<P2PCasesReply>("GET", "/api/p2p/mod/cases")
+  expect(cases?.find(({ id }) => id === back)).toMatchObject({ appealed_by: "customer" })
+  await decide(judge, back, "force-release")
+  expect([VLM(buyer), VLM(seller)]).toEqual([125, 50])
+})
+
+test("a seller who is silent about a receipt loses the dispute, until a moderator looks at it", async () => {
+  const { seller, buyer } = await market()
+  const judge = person(`judge${app.state.nextId("t")}`, { staff: true })
+  const ids = [await buy(buyer, seller), await buy(buyer, seller)]
+  for (const id of ids) {
+    await act(buyer, id, "paid")
+    await act(seller, id, "dispute")
+    await sendReceipt(buyer, id)
+  }
+  const [silent, answered] = ids as [number, number]
+  const form = new FormData()
+  form.set("text", "Денег нет")
+  await seller.call("POST", `/api/p2p/orders/${answered}/messages`, form)
+  app.clock.advance(121 * MINUTE)
+  expect((await open(buyer, answered)).order.status).toBe("disputed")
+  expect((await open(buyer, silent)).order).toMatchObject({ status: "completed", decided_by: "auto" })
+  const found = await judge.call<P2PCaseInfo>("GET", `/api/p2p/mod/orders/${silent}`)
+  expect(found).toMatchObject({
+    ...{ duplicates: [{ order_id: answered }], customer_history: [{ id: answered }] },
+    sides: { seller: { with_this_buyer: 2, disputes_lost: 1 }, buyer: { kind: "user", deals: 2 } },
+  })
+
+  take(app, buyer.id, { sum: 105 * MILLION, type: "transfer" })
+  await expect(decide(judge, silent, "reverse")).rejects.toMatchObject({ status: 409 })
+  give(app, buyer.id, { sum: 5 * MILLION, type: "transfer" })
+  await decide(judge, silent, "reverse")
+  expect([VLM(buyer), VLM(seller)]).toEqual([0, 60])
+  expect(cashableOf(app, seller.id)).toBe(60 * MILLION)
 })

@@ -10,12 +10,11 @@ import { RUB_PER_USDT } from "../wallet/rates.ts"
 import { fillListing, NOTHING } from "./coins.ts"
 import { dealCap, isOnLine, type ListingRecord, listingsTable, pings, statsOf } from "./listing-records.ts"
 import { type OrderRecord, purchasesOf, salesOf } from "./order-records.ts"
-import { isActive } from "./order-rules.ts"
+import { EVIDENCE_MIN, isActive } from "./order-rules.ts"
 import { orderFor } from "./order-views.ts"
 import { referralOf } from "./referral-shares.ts"
 
 const MIN_LISTING = 10
-const EVIDENCE_MIN = 120
 const MAX_METHODS = 10
 const MONTH = 30 * 24 * 3600 * 1000
 

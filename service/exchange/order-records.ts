@@ -26,6 +26,7 @@ export interface OrderRecord
     | "paid_at"
     | "decided_by"
     | "appealed_by"
+    | "merchant"
     | "created_at"
     | "updated_at"
   > {
@@ -39,6 +40,8 @@ export interface OrderRecord
   /** The seller's coins that are frozen for it now. */
   held: Held
   paid_out?: number
+  /** What was the seller's before it went to the buyer. */
+  released?: Held
   /** As they were when the buyer agreed to them. */
   terms: string
   requisites?: PayRequisites
@@ -60,6 +63,8 @@ export interface OrderMessageRecord extends P2PMessage {
   user_id?: number
   /** Name of the kept file. */
   stored?: string
+  /** Of its bytes: one receipt must not prove two payments. */
+  hash?: string
 }
 
 export const ordersTable = ({ state }: Pick<Service, "state">) => state.table<OrderRecord>("p2p_orders")
@@ -70,4 +75,8 @@ const byActivity = shared((app) => ordersTable(app).index(isActive))
 export const activeOrders = (app: Service) => byActivity(app)(true)
 
 export const orderMessages = ({ state }: Pick<Service, "state">) => state.table<OrderMessageRecord>("p2p_messages")
+export const messagesWithFile = shared((app) => orderMessages(app).index((message) => message.hash))
 export const messagesOf = shared((app) => orderMessages(app).index((message) => message.order_id))
+
+/** By user id: a moderator has closed the exchange to them. */
+export const blockedBuyers = ({ state }: Pick<Service, "state">) => state.table<{ id: number }>("p2p_blocked")

@@ -1,11 +1,11 @@
 import type { OrderAction, OrderMessageReply, OrderReply } from "../../contract/p2p.ts"
 import { LARGEST_FORM } from "../base/attachments.ts"
-import { badInput, forbidden, notFound } from "../base/failure.ts"
+import { badInput, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
+import { decideSilence } from "./decisions.ts"
 import { messageFile, sendMessage } from "./order-chat.ts"
 import { activeOrders, ordersTable } from "./order-records.ts"
-import { canDo } from "./order-rules.ts"
 import { orderReply, sideOf } from "./order-views.ts"
 import { act, passDeadline } from "./orders.ts"
 import { payShares } from "./referral-shares.ts"
@@ -41,7 +41,6 @@ export function orders(app: Service) {
     `${ORDER}/messages`,
     async ({ user, params, form }): Promise<OrderMessageReply> => {
       const { order, side } = openOrder(user.id, params.id)
-      if (!canDo(order, side, clock.stamp()).chat) throw forbidden("Сделка закрыта")
       if (!form) throw badInput("Нужна форма с сообщением")
       return { message: await sendMessage(app, order, side, form, user.id) }
     },
@@ -72,7 +71,10 @@ export function orders(app: Service) {
   }
 
   clock.everySecond(() => {
-    for (const order of activeOrders(app)) passDeadline(app, order)
+    for (const order of activeOrders(app)) {
+      passDeadline(app, order)
+      decideSilence(app, order)
+    }
     payShares(app)
   })
 }

@@ -6,9 +6,16 @@ import type { OrderRecord, Side } from "./order-records.ts"
 export const isActive = ({ status }: Pick<OrderRecord, "status">) =>
   status === "awaiting_payment" || status === "paid" || status === "disputed"
 
+/** Minutes within which a side has to answer the other's proof in a dispute. */
+export const EVIDENCE_MIN = 120
+
+/** A moderator has to decide. */
+export const needsDecision = (order: Pick<OrderRecord, "status" | "mod_invited">) =>
+  order.status === "disputed" || (order.mod_invited === true && isActive(order))
+
 type Stand = Pick<
   OrderRecord,
-  "status" | "confirm_due_at" | "late_until" | "appeal_until" | "decided_by" | "appealed_by" | "lost_by"
+  "status" | "confirm_due_at" | "late_until" | "appeal_until" | "decided_by" | "appealed_by" | "lost_by" | "mod_invited"
 >
 
 /** What a side may do now: the one table that the app, the shops' customers and every request go by. */
@@ -16,17 +23,20 @@ export function canDo(order: Stand, side: Side, now: ServerTime): OrderCan {
   const { status, confirm_due_at = "", late_until = "", appeal_until = "" } = order
   const isOver = !isActive(order) && status !== "created"
   const canReview = isOver && order.decided_by !== undefined && appeal_until > now
+  const isModerated = order.mod_invited === true && isActive(order)
   const both = {
     chat: !isOver || canReview,
-    appeal: canReview && order.lost_by === side && !order.appealed_by,
+    appeal: canReview && !order.appealed_by && (order.lost_by === undefined || order.lost_by === side),
+    invite: isActive(order) && !isModerated,
   }
-  if (side === "operator") return { ...both, confirm: isActive(order), dispute: status === "paid" }
-  const isUnconfirmed = status === "paid" && confirm_due_at <= now
+  // With a moderator invited each can still end it, in the other's favour.
+  if (side === "operator") return { ...both, confirm: isActive(order), dispute: status === "paid" && !isModerated }
+  const isUnconfirmed = status === "paid" && !isModerated && confirm_due_at <= now
   return {
     ...both,
     pay: status === "awaiting_payment",
     cancel: status === "awaiting_payment",
     dispute: isUnconfirmed || (isOver && late_until > now),
-    admit: isUnconfirmed || status === "disputed",
+    admit: isUnconfirmed || status === "disputed" || (status === "paid" && isModerated),
   }
 }

@@ -10,11 +10,11 @@ import { canDo } from "./order-rules.ts"
 export const sideOf = (order: OrderRecord, userId: number): Side | null =>
   order.seller_id === userId ? "operator" : order.buyer_id === userId ? "customer" : null
 
-/** An order as one of its two sides may see it. */
+/** An order as one of its two sides may see it, or a moderator. */
 export function orderFor(app: Service, order: OrderRecord, userId: number): P2POrder {
   const { seller_id, buyer_id, sum, held, paid_out, terms, seen, ...more } = order
-  const { method_id, late_until, overdue, lost_by, closed_at, ...shown } = more
-  const side = sideOf(order, userId)!
+  const { method_id, late_until, overdue, lost_by, closed_at, released, ...shown } = more
+  const side = sideOf(order, userId)
   const last = messagesOf(app)(order.id).at(-1)
   const buyer = buyer_id === null ? null : personOf(app, userId, buyer_id)
   return {
@@ -38,7 +38,9 @@ export function orderFor(app: Service, order: OrderRecord, userId: number): P2PO
       mine: last.user_id === userId,
       at: last.created_at,
     },
-    can: canDo(order, side, app.clock.stamp()),
+    can: side
+      ? canDo(order, side, app.clock.stamp())
+      : { chat: true, force_release: order.status === "cancelled" || order.status === "expired" },
   }
 }
 

@@ -7,7 +7,7 @@ import type { Service } from "../base/service.ts"
 import { MILLION, needVlm } from "../people/balances.ts"
 import { freezeFor, giveBack, payOut } from "./coins.ts"
 import { listingsTable } from "./listing-records.ts"
-import { addMessage, notify, partiesOf } from "./order-chat.ts"
+import { addMessage, callModerators, notify, partiesOf } from "./order-chat.ts"
 import { type OrderRecord, ordersTable, type Side, salesOf } from "./order-records.ts"
 import { canDo, isActive } from "./order-rules.ts"
 import { shareSale } from "./referral-shares.ts"
@@ -20,7 +20,7 @@ export const inMinutes = (app: Service, minutes: number) => serverTime(app.clock
 const coins = (sum: number) => fmtCoin(sum / MILLION)
 
 /** Keeps what has changed, writes it into the chat and tells both sides. */
-function keep(app: Service, order: OrderRecord, note: string) {
+export function keep(app: Service, order: OrderRecord, note: string) {
   order.updated_at = app.clock.stamp()
   ordersTable(app).put(order)
   addMessage(app, order, { sender: "system", text: note })
@@ -41,9 +41,10 @@ export function takeSeller(app: Service, order: OrderRecord, terms: Terms) {
   notify(app, order.seller_id, order, `Новая сделка #${order.id}: вам переведут ${fmtRubExact(order.pay_total_rub)}`)
 }
 
-function close(app: Service, order: OrderRecord, status: "completed" | "cancelled" | "expired", note: string) {
-  if (status === "completed") payOut(app, order)
-  else giveBack(app, order)
+type Outcome = "completed" | "cancelled" | "expired"
+
+/** The coins have gone where they belong. */
+export function finish(app: Service, order: OrderRecord, status: Outcome, note: string) {
   order.status = status
   order.closed_at = app.clock.stamp()
   keep(app, order, note)
@@ -52,6 +53,13 @@ function close(app: Service, order: OrderRecord, status: "completed" | "cancelle
   if (listing?.listed && listing.held.sum === 0 && !salesOf(app)(listing.id).some(isActive)) {
     listingsTable(app).put({ ...listing, listed: false })
   }
+  if (status === "completed") shareSale(app, order)
+}
+
+function close(app: Service, order: OrderRecord, status: Outcome, note: string) {
+  if (status === "completed") payOut(app, order)
+  else giveBack(app, order)
+  finish(app, order, status, note)
 }
 
 function openDispute(app: Service, order: OrderRecord, by: Side | "system", note: string) {
@@ -65,6 +73,7 @@ function openDispute(app: Service, order: OrderRecord, by: Side | "system", note
     const isOwn = by !== "system" && userId === (by === "operator" ? order.seller_id : order.buyer_id)
     if (!isOwn) notify(app, userId, order, `По сделке #${order.id} открыт спор`)
   }
+  callModerators(app, order, `Спор по сделке #${order.id} ждёт решения`)
 }
 
 const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, side: Side, note: string) => void>> = {
@@ -79,16 +88,11 @@ const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, si
     notify(app, order.seller_id, order, `Сделка #${order.id}: покупатель отметил оплату. Проверьте, пришло ли ${total}`)
   },
   confirm(app, order) {
-    if (order.held.sum < order.sum) freezeFor(app, order)
     // What could be frozen stays frozen; the rest has to be there first.
-    if (order.held.sum < order.sum) {
-      ordersTable(app).put(order)
-      throw needVlm(order.sum - order.held.sum, order.sum)
-    }
+    if (!freezeFor(app, order)) throw needVlm(order.sum - order.held.sum, order.sum)
     const listing = listingsTable(app).get(order.seller_id)
     if (listing?.strikes && !order.overdue) listingsTable(app).put({ ...listing, strikes: 0 })
     close(app, order, "completed", "Продавец подтвердил, что деньги пришли. Монеты ушли покупателю.")
-    shareSale(app, order)
     notify(app, order.buyer_id, order, `Сделка #${order.id} завершена: вам зачислено ${coins(order.paid_out!)}`)
   },
   dispute: openDispute,
@@ -100,6 +104,17 @@ const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, si
     order.late_until = inMinutes(app, RULES.p2p.late_hours * 60)
     close(app, order, "cancelled", "Покупатель отменил сделку. Монеты вернулись продавцу.")
     notify(app, order.seller_id, order, `Сделка #${order.id} отменена покупателем`)
+  },
+  invite(app, order) {
+    order.mod_invited = true
+    keep(app, order, "Приглашён модератор. Время остановлено, монеты заморожены.")
+    callModerators(app, order, `В сделку #${order.id} позвали модератора`)
+  },
+  appeal(app, order, side, text) {
+    order.appealed_by = side
+    addMessage(app, order, { sender: side, text })
+    keep(app, order, "Решение обжаловано: его пересмотрит модератор.")
+    callModerators(app, order, `Решение по сделке #${order.id} обжаловано`)
   },
 }
 
@@ -133,8 +148,9 @@ function missConfirmation(app: Service, order: OrderRecord) {
   if (isOut) notify(app, listing.id, order, "Вы сняты с линии: несколько сделок подряд без подтверждения")
 }
 
-/** What falls due without anybody's press. */
+/** What falls due without anybody's press. With a moderator invited time stands still. */
 export function passDeadline(app: Service, order: OrderRecord) {
+  if (order.mod_invited) return
   const now = app.clock.stamp()
   if (order.status === "awaiting_payment" && order.expires_at! <= now) expire(app, order)
   if (order.status !== "paid") return

@@ -1,23 +1,24 @@
 import type { OrderReply, P2PMessage, P2POrder, P2PRole } from "@contract/p2p.ts"
-import { type ReactNode, useEffect, useState } from "react"
+import { useEffect, useState } from "react"
 import { useStore } from "zustand"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useLocked } from "@/core/hooks/use-locked.ts"
 import { api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
-import { cls } from "@/core/ui/cls.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { Icon, IconBtn, Screen, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import { BackButton } from "./back-button.tsx"
 import { DealChat } from "./deal-chat.tsx"
 import css from "./deal-sheet.module.css"
+import { Facts } from "./facts.tsx"
 import { inviteModerator, OrderButtons, useOrderActions } from "./order-actions.tsx"
 import {
   amountToCopy,
   creditedCoins,
   isActiveDeal,
   isClosedDeal,
+  isModerated,
   requisitesTitle,
   requisitesToCopy,
   stateLabel,
@@ -176,7 +177,7 @@ function Deal({ order, role, messages, onReply, onMessage, onChanged }: DealProp
         {order.resolution_note && isClosedDeal(order) && <p>{order.resolution_note}</p>}
       </section>
       {role === "customer" && isActiveDeal(order) && order.requisites && (
-        <Requisites order={order} isWaiting={status === "awaiting_payment" && !isPressed} />
+        <Requisites order={order} isWaiting={status === "awaiting_payment" && !isPressed && !isModerated(order)} />
       )}
       {!isPressed && <OrderButtons order={order} role={role} actions={actions} />}
       {isSeller && order.warning && (
@@ -212,8 +213,9 @@ function Deal({ order, role, messages, onReply, onMessage, onChanged }: DealProp
 function Head({ order, isSeller }: { order: P2POrder; isSeller: boolean }) {
   const { status, expires_at, confirm_due_at } = order
   const now = useNowTicker(Boolean(stateLabel(status).open), order.now)
-  const [what, deadline] =
-    status === "awaiting_payment"
+  const [what, deadline] = isModerated(order)
+    ? []
+    : status === "awaiting_payment"
       ? ["на оплату", expires_at]
       : status === "paid"
         ? [isSeller ? "подтвердить за" : "на подтверждение", confirm_due_at]
@@ -281,28 +283,20 @@ function Summary({ order, role }: { order: P2POrder; role: P2PRole }) {
   const coins = `${fmtVlm(isCompleted ? creditedCoins(order) : order.amount_usdt)} ${COIN}`
   const payer = [order.payer?.name, order.payer?.bank].filter(Boolean).join(" · ")
   const coinsLabel = isCompleted ? (isSeller ? "Продано" : "Получено") : isSeller ? "Вы продаёте" : "Вы получите"
-  const rows: [label: string, value: ReactNode][] = [
-    [isSeller ? "Вам переведут" : "Перевести", fmtRubExact(order.pay_total_rub)],
-    [coinsLabel, coins],
-    [
-      "Курс Rapira · процент продавца",
-      `${order.rub_per_usdt ? `${fmtVlm(order.rub_per_usdt, 6)} ₽` : "—"} · ${fmtVlm(order.percent)}%`,
-    ],
+  const facts = [
+    { label: isSeller ? "Вам переведут" : "Перевести", value: fmtRubExact(order.pay_total_rub) },
+    { label: coinsLabel, value: coins },
+    {
+      label: "Курс Rapira · процент продавца",
+      value: `${order.rub_per_usdt ? `${fmtVlm(order.rub_per_usdt, 6)} ₽` : "—"} · ${fmtVlm(order.percent)}%`,
+    },
   ]
-  if (isSeller && order.frozen > 0) rows.push(["Заморожено под сделку", `${fmtVlm(order.frozen)} ${COIN}`])
-  if (payer) rows.push(["Отправитель", payer])
+  const add = (label: string, value: string) => void facts.push({ label, value })
+  if (isSeller && order.frozen > 0) add("Заморожено под сделку", `${fmtVlm(order.frozen)} ${COIN}`)
+  if (payer) add("Отправитель", payer)
   const seller = order.operator.user.username
-  if (role === "customer" && seller) rows.push(["Продавец", `@${seller}`])
-  if (isSeller) rows.push(["Покупатель", order.buyer ? `@${order.buyer.username}` : "покупатель магазина"])
-  rows.push(["Создана", formatDealTime(order.created_at)])
-  return (
-    <dl className={cls("card", css.summary)}>
-      {rows.map(([label, value]) => (
-        <div key={label}>
-          <dt>{label}</dt>
-          <dd>{value}</dd>
-        </div>
-      ))}
-    </dl>
-  )
+  if (role === "customer" && seller) add("Продавец", `@${seller}`)
+  if (isSeller) add("Покупатель", order.buyer ? `@${order.buyer.username}` : "покупатель магазина")
+  add("Создана", formatDealTime(order.created_at))
+  return <Facts className={`card ${css.summary}`} of={facts} />
 }

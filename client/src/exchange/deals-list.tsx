@@ -1,10 +1,8 @@
 import type { P2POrder, P2POverview } from "@contract/p2p.ts"
 import { formatListTime } from "@/core/base/dates.ts"
-import { cls } from "@/core/ui/cls.ts"
 import { Empty, Icon } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
-import css from "./deals-list.module.css"
-import row from "./list-row.module.css"
+import { DealLine } from "./deal-line.tsx"
 import { isActiveDeal, lastMessagePreview } from "./order-texts.ts"
 import { isDealUnseen, markDealSeen, orderTimeMs, type SeenMap } from "./shared/p2p-marks.ts"
 import { StateChip } from "./state-chip.tsx"
@@ -45,20 +43,17 @@ export function P2PDealsList({ data, seen, onOpenDeal, onOpenAd, onlyDeals }: Pr
     <>
       {!onlyDeals && listing && (
         <div className="list">
-          <button type="button" className={row.row} onClick={onOpenAd}>
-            <span className={css.mark}>P2P</span>
-            <span className={css.text}>
-              <span className={css.line}>
-                <b>Объявление</b>
-                {listing.listed && <Icon name="pin" size={15} className={css.pin} />}
-              </span>
-              <span className={css.sub}>
-                {listing.listed
-                  ? `Выставлено · заморожено ${fmtVlm(listing.listing_hold)} ${COIN}${listing.online_now ? " · на линии" : ""}`
-                  : "Нажмите, чтобы выставить. Сумма сразу заморозится."}
-              </span>
-            </span>
-          </button>
+          <DealLine
+            mark="P2P"
+            title="Объявление"
+            right={listing.listed && <Icon name="pin" size={15} />}
+            sub={
+              listing.listed
+                ? `Выставлено · заморожено ${fmtVlm(listing.listing_hold)} ${COIN}${listing.online_now ? " · на линии" : ""}`
+                : "Нажмите, чтобы выставить. Сумма сразу заморозится."
+            }
+            onOpen={onOpenAd}
+          />
         </div>
       )}
       {items.length > 0 ? (
@@ -100,23 +95,16 @@ interface RowProps {
 
 function DealRow({ order, isSale, isNew, onOpen }: RowProps) {
   return (
-    <button type="button" className={row.row} onClick={onOpen}>
-      <span className={css.way}>
-        <Icon name={isSale ? "arrowUp" : "arrowDown"} size={20} />
-      </span>
-      <span className={css.text}>
-        <span className={css.line}>
-          <b>Сделка #{order.id}</b>
-          <time className={cls(css.time, isNew && css.fresh)}>{formatListTime(lastTime(order))}</time>
-        </span>
-        <span className={css.sub}>
-          {isSale ? "Продажа" : "Покупка"} · {fmtRubExact(order.pay_total_rub)} · {lastMessagePreview(order)}
-        </span>
-        <span className={css.marks}>
-          <StateChip status={order.status} />
-          {isNew && <span className="badge">новое</span>}
-        </span>
-      </span>
-    </button>
+    <DealLine
+      mark={{ icon: isSale ? "arrowUp" : "arrowDown" }}
+      title={`Сделка #${order.id}`}
+      right={<time>{formatListTime(lastTime(order))}</time>}
+      isNew={isNew}
+      sub={`${isSale ? "Продажа" : "Покупка"} · ${fmtRubExact(order.pay_total_rub)} · ${lastMessagePreview(order)}`}
+      onOpen={onOpen}
+    >
+      <StateChip status={order.status} />
+      {isNew && <span className="badge">новое</span>}
+    </DealLine>
   )
 }

@@ -7,6 +7,7 @@ import { api } from "@/core/net/api.ts"
 import type { ConfirmQuestion, TextQuestion } from "@/core/ui/dialogs.tsx"
 import { askConfirm, askText, Sheet, useToast } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
+import { isModerated } from "./order-texts.ts"
 import { pressPaid } from "./shared/paid-presses.ts"
 
 interface Step {
@@ -23,7 +24,7 @@ interface Step {
 function stepsOf(order: P2POrder, role: P2PRole): Partial<Record<OrderAction, Step>> {
   const { status } = order
   const isSeller = role === "operator"
-  const isDisputed = status === "disputed"
+  const isDisputed = isModerated(order)
   const isLate = !isSeller && status === "expired"
   const amount = fmtRubExact(order.pay_total_rub)
   return {

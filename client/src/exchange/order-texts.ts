@@ -27,6 +27,10 @@ export const stateLabel = (status: P2PStatus): StateLabel =>
 export const isActiveDeal = ({ status }: Pick<P2POrder, "status">) =>
   status === "awaiting_payment" || status === "paid" || status === "disputed"
 
+/** A moderator decides: no deadline runs, and nobody is asked for money. */
+export const isModerated = (order: Pick<P2POrder, "status" | "mod_invited">) =>
+  order.status === "disputed" || (order.mod_invited === true && isActiveDeal(order))
+
 export const isClosedDeal = ({ status }: Pick<P2POrder, "status">) =>
   status === "completed" || status === "cancelled" || status === "expired"
 
@@ -34,10 +38,10 @@ export const creditedCoins = ({ payout_amount, amount_usdt }: P2POrder) => payou
 
 /** What the state means, and what the reader has to do now. */
 export function stateText(order: P2POrder, role: P2PRole): string | null {
-  const { status, can, mod_invited, pay_window_min, confirm_window_min } = order
+  const { can, mod_invited, pay_window_min, confirm_window_min } = order
   const isSeller = role === "operator"
   const amount = fmtRubExact(order.pay_total_rub)
-  switch (status) {
+  switch (isModerated(order) ? "disputed" : order.status) {
     case "awaiting_payment":
       return isSeller
         ? `Покупатель переводит ${amount} на ваши реквизиты. Ничего не нажимайте, пока деньги не придут. Если он не нажмёт «Я оплатил» за ${pay_window_min} мин, сделка отменится и монеты вернутся в объявление.`

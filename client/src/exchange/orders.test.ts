@@ -1,5 +1,9 @@
 import type { P2POrder, P2PStatus } from "@contract/p2p.ts"
+import { createElement } from "react"
+import { renderToStaticMarkup } from "react-dom/server"
 import { expect, test } from "vitest"
+import { P2PCaseRow } from "./case-list.tsx"
+import { decisionQuestion, halvesOf } from "./case-texts.ts"
 import { sortedDeals } from "./deals-list.tsx"
 import { lastMessagePreview } from "./order-texts.ts"
 import { formatCountdown } from "./order-times.ts"
@@ -41,4 +45,24 @@ test("what waits for somebody stands first, then what happened last", () => {
   const buys = [order(4, "completed"), order(5, "expired")]
   expect(sortedDeals({ orders, buys }).map(({ order }) => order.id)).toEqual([1, 3, 2, 5, 4])
   expect([orders[0]!, orders[2]!].map(lastMessagePreview)).toEqual(["Покупатель: Привет", "ждёт выбора"])
+})
+
+test("a moderator reads what each decision moves, and what still waits", () => {
+  const disputed = order(7, "disputed", { kind: "buy", frozen: 7.000001, amount_usdt: 10, pay_total_rub: 575 })
+  expect(halvesOf(disputed)).toEqual({ buyer: 3.5, seller: 3.500001 })
+  expect([halvesOf({ ...disputed, frozen: 0 }), halvesOf({ ...disputed, kind: "proc" })]).toEqual([null, null])
+  const switches = { suspend_operator: true, block_customer: false }
+  expect(decisionQuestion({ ...disputed, frozen: 0 }, { action: "release", ...switches }).text).toBe(
+    "10 USDT VLM уйдут покупателю. Продавец остаётся без монет по этой сделке. Продавец будет отключён от P2P. Отменить нельзя.",
+  )
+  const read = (more: Partial<P2POrder>) =>
+    renderToStaticMarkup(createElement(P2PCaseRow, { c: { ...disputed, ...more }, onOpen: () => {} }))
+      .replace(/<svg.*?svg>|<time.*?time>/g, "")
+      .replace(/<[^>]+>/g, "|")
+      .replace(/\|+/g, "|")
+  expect(read({ last_message: said("10:00:00") })).toBe("|Спор #7 · 575 ₽|Покупатель: Привет|решить|")
+  expect(read({ status: "cancelled", appealed_by: "customer" })).toBe(
+    "|Спор #7 · 575 ₽|обжалование решения|обжалование|",
+  )
+  expect(read({ status: "paid", last_message: said("10:00:00", true) })).toBe("|Спор #7 · 575 ₽|Вы: Привет|позвали|")
 })

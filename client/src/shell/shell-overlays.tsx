@@ -129,7 +129,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <NeedFundsHost request={needFunds} onClose={clear({ needFunds: null })} />
         </Asked>
       )}
-      {P2PCaseScreen && caseId !== null && (
+      {caseId !== null && (
         <Asked name="спор" onClose={clear({ caseId: null })}>
           <P2PCaseScreen key={caseId} asScreen id={caseId} onBack={clear({ caseId: null })} />
         </Asked>

@@ -1,0 +1,78 @@
+import type { CaseDecision } from "../../contract/p2p.ts"
+import { serverTime } from "../base/clock.ts"
+import { Failure } from "../base/failure.ts"
+import { RULES } from "../base/rules.ts"
+import type { Service } from "../base/service.ts"
+import { freezeFor, giveBack, payOut, takeBack } from "./coins.ts"
+import { notify, partiesOf } from "./order-chat.ts"
+import { messagesOf, type OrderRecord, type Side } from "./order-records.ts"
+import { EVIDENCE_MIN } from "./order-rules.ts"
+import { finish, inMinutes, keep } from "./orders.ts"
+
+interface Verdict {
+  by: "auto" | "moderator"
+  /** Whose case was found wrong; nobody's when each gets half. */
+  lost_by?: Side
+  note: string
+}
+
+/** The coins have been moved; both sides read why. */
+function conclude(app: Service, order: OrderRecord, status: "completed" | "cancelled", { by, lost_by, note }: Verdict) {
+  Object.assign(order, {
+    ...{ decided_by: by, lost_by, resolution_note: note || undefined, appealed_by: undefined, late_until: undefined },
+    appeal_until: inMinutes(app, RULES.p2p.late_hours * 60),
+  })
+  const result = !lost_by
+    ? "монеты поделены пополам"
+    : lost_by === "operator"
+      ? "в пользу покупателя"
+      : "в пользу продавца"
+  finish(app, order, status, `Спор решён: ${result}.${note && ` ${note}`}`)
+  for (const userId of partiesOf(order)) notify(app, userId, order, `Спор по сделке #${order.id} решён: ${result}`)
+}
+
+function freezeWhole(app: Service, order: OrderRecord) {
+  if (!freezeFor(app, order)) throw new Failure(409, "У продавца не хватает монет: замораживать больше нечего")
+}
+
+export function release(app: Service, order: OrderRecord, verdict: Pick<Verdict, "by" | "note">) {
+  // The button names the whole amount.
+  freezeWhole(app, order)
+  payOut(app, order)
+  conclude(app, order, "completed", { ...verdict, lost_by: "operator" })
+}
+
+export function decide(app: Service, order: OrderRecord, action: CaseDecision["action"], note: string) {
+  if (action === "release") return release(app, order, { by: "moderator", note })
+  if (action === "split") {
+    if (order.kind !== "buy" || order.held.sum === 0) throw new Failure(409, "Эту сделку нельзя поделить")
+    payOut(app, order, Math.floor(order.held.sum / 2))
+  }
+  const status = action === "split" ? "completed" : "cancelled"
+  giveBack(app, order)
+  conclude(app, order, status, { by: "moderator", lost_by: action === "split" ? undefined : "customer", note })
+}
+
+/** Takes back what was decided without a moderator. */
+export function reverse(app: Service, order: OrderRecord, note: string) {
+  takeBack(app, order)
+  conclude(app, order, "cancelled", { by: "moderator", lost_by: "customer", note })
+}
+
+export function confirmDecision(app: Service, order: OrderRecord, note: string) {
+  Object.assign(order, { appealed_by: undefined, appeal_until: undefined })
+  if (note) order.resolution_note = note
+  keep(app, order, `Решение оставлено в силе.${note && ` ${note}`}`)
+  for (const userId of partiesOf(order)) notify(app, userId, order, `Решение по сделке #${order.id} оставлено в силе`)
+}
+
+/** A seller who says nothing to the buyer's receipt has lost, unless a moderator is on the way. */
+export function decideSilence(app: Service, order: OrderRecord) {
+  if (order.status !== "disputed" || order.mod_invited) return
+  const messages = messagesOf(app)(order.id)
+  const receipt = messages.findLast(({ kind }) => kind === "receipt")
+  const asked = [receipt?.created_at ?? "", order.dispute!.at].sort().at(-1)!
+  if (!receipt || asked > serverTime(app.clock.now() - EVIDENCE_MIN * 60_000)) return
+  if (messages.some(({ sender, id }) => sender === "operator" && id > receipt.id)) return
+  if (freezeFor(app, order)) release(app, order, { by: "auto", note: "Продавец не ответил на чек покупателя." })
+}
