@@ -1,0 +1,153 @@
+import type { Page } from "playwright/test"
+import { expect, hasSaid, loseAnswer, signIn, test } from "../harness/page.ts"
+
+const openExchange = (page: Page, p2p: "buy" | "sell") =>
+  page.evaluate((detail) => window.dispatchEvent(new CustomEvent("vm:open-wallet", { detail })), { p2p })
+const openDeal = (page: Page, deal: number) =>
+  page.evaluate((detail) => window.dispatchEvent(new CustomEvent("vm:open-wallet", { detail })), { p2p: "deals", deal })
+const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).click()
+const pressIn = (page: Page, name: string) => page.getByRole("dialog").getByRole("button", { name }).click()
+const chat = (page: Page) => page.getByRole("region", { name: "Переписка по сделке" })
+/** What is free and what is frozen in deals. */
+const walletOf = (page: Page) =>
+  page.evaluate(async () => {
+    const headers = { Authorization: `Bearer ${sessionStorage.getItem("vm_access")}` }
+    const { balances, frozen } = await (await fetch("/api/vlm/wallet", { headers })).json()
+    return [balances.VLM, frozen]
+  })
+
+test("strangers trade coins for roubles over a line that loses every answer", async ({ person, service }) => {
+  const [seller, buyer] = [await person("Вера", "desktop"), await person("Борис")]
+  const [sells, buys] = [seller.page, buyer.page]
+  const balances = () => Promise.all([sells, buys].map(walletOf))
+
+  // Coins are listed once, though the button was pressed twice.
+  await openExchange(sells, "sell")
+  await sells.getByLabel(/^Сколько/).fill("50")
+  await sells.getByLabel("Реквизиты", { exact: true }).fill("2202 2002 2002 2002")
+  await sells.getByLabel(/^Ваши условия/).fill("Только со своей карты")
+  await loseAnswer(sells, "**/api/p2p/listing")
+  await press(sells, "Выставить на продажу")
+  await hasSaid(sells, "Нет соединения с сервером")
+  await press(sells, "Выставить на продажу")
+  await expect(sells.getByRole("button", { name: "Сохранить объявление" })).toBeVisible()
+  expect(await balances()).toEqual([
+    [50, 0],
+    [100, 0],
+  ])
+
+  const buyFor = async (rub: string, total: RegExp) => {
+    await buys.getByLabel("Сумма в рублях").fill(rub)
+    await buys.getByRole("button", { name: total }).click()
+    await buys.getByLabel("Согласен с условиями продавца").check()
+    await press(buys, /^Купить за/)
+  }
+  // The purchase was made, and opens although nobody heard of it.
+  await openExchange(buys, "buy")
+  await loseAnswer(buys, "**/api/p2p/buy")
+  await buyFor("834", /859,02/)
+  await expect(buys.getByText(/^Переведите ровно 859,02/)).toBeVisible()
+
+  // The mark of the payment waits for the network, over a reload too.
+  await buys.route("**/paid", (route) => route.abort())
+  await press(buys, "Я оплатил")
+  await pressIn(buys, "Да, перевёл")
+  await expect(buys.getByText(/^Отмечаем оплату/)).toBeVisible()
+  await expect(buys.getByText(/^Переведите/)).toBeHidden()
+  buys.on("dialog", (dialog) => void dialog.accept())
+  await buys.reload()
+  await expect(buys.getByRole("heading", { name: "Чаты" })).toBeVisible()
+  await buys.unroute("**/paid")
+  await loseAnswer(buys, "**/paid")
+  await hasSaid(sells, "покупатель отметил оплату")
+
+  // A receipt that got lost waits in the chat, with what was typed meanwhile.
+  await openDeal(buys, 1)
+  await loseAnswer(buys, "**/messages")
+  await buys.getByLabel("Приложить чек перевода").setInputFiles("public/logo-mark-256.png")
+  await expect(buys.getByText("не отправлено")).toBeVisible()
+  await buys.getByPlaceholder("Сообщение").fill("Перевёл с карты Сбера")
+  await press(buys, "Повторить")
+  await expect(chat(buys).getByText("Перевёл с карты Сбера")).toBeVisible()
+
+  await press(sells, /^Сделки/)
+  await press(sells, /^Сделка #1 \d/)
+  await expect(chat(sells).getByRole("img")).not.toHaveCount(0)
+  await loseAnswer(sells, "**/confirm")
+  await press(sells, "Деньги получены")
+  await pressIn(sells, "Да, деньги на счёте")
+  await expect(buys.getByText(/10 USDT VLM зачислены на ваш баланс/)).toBeVisible()
+  await expect(sells.getByText(/ушли покупателю\.$/).first()).toBeVisible()
+  expect(await balances()).toEqual([
+    [50, 0],
+    [110, 0],
+  ])
+
+  // Paid too late: the coins come through a dispute.
+  await press(buys, "Сделки")
+  await press(buys, "Купить")
+  await buyFor("1668", /1 718,04/)
+  await expect(buys.getByText(/^Переведите ровно/)).toBeVisible()
+  await service.tell("clock", { advance_ms: 31 * 60_000 })
+  await press(buys, "Я оплатил позже — спор")
+  await loseAnswer(buys, "**/dispute")
+  await buys.getByRole("textbox", { name: "Открыть спор" }).fill("Банк открылся только сейчас")
+  await pressIn(buys, "Открыть спор")
+  await expect(buys.getByText(/Банк открылся только сейчас/).first()).toBeVisible()
+  await press(sells, "Сделки")
+  await press(sells, /^Сделка #2 \d/)
+  await press(sells, "Деньги получены — закрыть спор")
+  await pressIn(sells, "Да, деньги на счёте")
+  await expect(sells.getByText(/20 USDT VLM ушли покупателю/)).toBeVisible()
+  expect(await balances()).toEqual([
+    [50, 0],
+    [130, 0],
+  ])
+})
+
+test("a moderator whom the two have called decides on what both have shown", async ({ person, browser, service }) => {
+  const [seller, buyer] = [await person("Вера"), await person("Борис")]
+  const call = async ({ tokens }: typeof seller, path: string, body: object) => {
+    const headers = { Authorization: `Bearer ${tokens.access_token}`, "Content-Type": "application/json" }
+    const answer = await fetch(service.origin + path, { method: "POST", headers, body: JSON.stringify(body) })
+    if (!answer.ok) throw new Error(`${path} answered ${answer.status}: ${await answer.text()}`)
+  }
+  const sums = { amount: 50, percent_bps: 300, min_rub: 500, max_rub: 5000 }
+  const methods = [{ type: "text", details: "2202", daily_limit_rub: null }]
+  await call(seller, "/api/p2p/listing", { ...sums, terms: "", about: "", methods })
+  const request = { operator_id: seller.user.id, version: 1, amount_rub: 834, terms: true }
+  await call(buyer, "/api/p2p/buy", request)
+  await call(buyer, "/api/p2p/orders/1/paid", {})
+
+  for (const { page } of [seller, buyer]) await openDeal(page, 1)
+  for (const [{ page }, text] of [
+    [seller, "Денег нет"],
+    [buyer, "Я перевёл"],
+    [seller, "Не вижу"],
+    [buyer, "Вот так"],
+  ] as const) {
+    await page.getByPlaceholder("Сообщение").fill(text)
+    await page.keyboard.press("Enter")
+    await expect(chat(page).getByText(text)).toBeVisible()
+  }
+  await press(buyer.page, "Пригласить модератора")
+  await pressIn(buyer.page, "Пригласить")
+  await expect(seller.page.getByText(/^Ждём модератора/)).toBeVisible()
+
+  const team = await (await browser.newContext()).newPage()
+  await signIn(team, { login: "team", password: "vellomirk" })
+  await hasSaid(team, "Спор по сделке #1 ждёт решения")
+  await team.goto("/?p2pcase=1")
+  // Whatever else waits for the team may open above it.
+  const theCase = team.getByRole("dialog", { name: "Спор #1" })
+  await expect(theCase.getByText("Вот так")).toBeVisible()
+  await theCase.getByLabel(/^Комментарий/).fill("Перевода нет ни у кого")
+  await theCase.getByRole("button", { name: "50 на 50 · по 5 USDT VLM" }).dispatchEvent("click")
+  await team.getByRole("button", { name: "Решить" }).dispatchEvent("click")
+  await expect(buyer.page.getByText(/5 USDT VLM зачислены на ваш баланс/)).toBeVisible()
+  expect(await Promise.all([seller, buyer].map(({ page }) => walletOf(page)))).toEqual([
+    [50, 0],
+    [105, 0],
+  ])
+  await team.context().close()
+})
