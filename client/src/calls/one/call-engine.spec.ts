@@ -220,6 +220,35 @@ test("nobody is seen whose camera is off or whose app is away", async ({ caller,
   await expect.poll(() => isSeen(boris)).toBe(false)
 })
 
+test("who has no camera calls and answers with the voice alone, and can plug one in", async ({ caller }) => {
+  const [anna, boris] = [await caller("Анна"), await caller("Борис")]
+  const plugIn = await anna.page.evaluateHandle(() => {
+    const devices = navigator.mediaDevices
+    const open = devices.getUserMedia.bind(devices)
+    devices.getUserMedia = (wish) => (wish?.video ? Promise.reject(new DOMException("", "NotFoundError")) : open(wish))
+    return () => {
+      devices.getUserMedia = open
+    }
+  })
+  for (const [from, to] of [
+    [boris, anna],
+    [anna, boris],
+  ] as const) {
+    await call(from, to, "video")
+    await is("ringing-in", to)
+    await accept(to)
+    await is("active", from, to)
+    await expect.poll(() => isSeen(anna)).toBe(true)
+    expect(await isSeen(boris)).toBe(false)
+    if (from === anna) await plugIn.evaluate((plugIn) => plugIn())
+    const failure = await anna.page.evaluate(() => window.calls.engine.toggleCam()?.catch(({ message }) => message))
+    expect(failure).toBe(from === anna ? undefined : "Не найден микрофон или камера")
+    if (from === anna) await expect.poll(() => isSeen(boris)).toBe(true)
+    await anna.page.evaluate(() => window.calls.engine.hangup())
+    await is("none", from, to)
+  }
+})
+
 test("who can't answer for want of a microphone reads why", async ({ caller }) => {
   const [anna, boris] = [await caller("Анна"), await caller("Борис")]
   await call(anna, boris)

@@ -93,11 +93,11 @@ export const ComposerPanel = memo(function ComposerPanel() {
       <AccessPicker />
       <AttachmentStrip />
       <TypedLink />
+      <KeptRecording />
       <ReplyStrip />
       <TextTools />
       <TextPickBar />
       <UploadStrip />
-      <KeptRecording />
       <VoiceMasks />
       <form className={css.row} onSubmit={onSubmit}>
         {isBot ? (

@@ -35,7 +35,7 @@ export function KeptRecording() {
       <span className={strips.text}>
         {isRound ? "Кружок" : "Голосовое"} {formatDuration(Math.floor(ms / 1000))} · не отправлено
       </span>
-      <IconBtn name="trash" danger size={18} title="Удалить запись" onClick={recorder.dropKept} />
+      <IconBtn name="trash" size={18} title="Удалить запись" onClick={recorder.dropKept} />
       <button type="button" onClick={recorder.sendKept}>
         Отправить
       </button>
