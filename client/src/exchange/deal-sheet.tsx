@@ -1,5 +1,5 @@
 import type { OrderReply, P2PMessage, P2POrder, P2PRole } from "@contract/p2p.ts"
-import { useEffect, useState } from "react"
+import { useEffect, useLayoutEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useLocked } from "@/core/hooks/use-locked.ts"
@@ -96,15 +96,18 @@ function useSeenMark({ order, messages }: Partial<OrderReply>) {
   }, [id, at, isLocked])
 }
 
-/** The list above it may have been scrolled far down. */
-const intoView = (box: HTMLElement | null) => box?.scrollIntoView()
-
 /** One deal for the two who trade: what it waits for, where the money goes, and what they say to each other. */
 export function DealSheet({ id, onClose, onChanged, embedded, asScreen, backLabel = "Сделки" }: Props) {
   const load = useOrder(id)
   const { data, error, reload, setData, addMessage } = load
   useSeenMark(data ?? {})
   useEffect(() => showDeal(id), [id])
+  const box = useRef<HTMLDivElement>(null)
+  const isLoaded = data !== undefined
+  // In place it stands below other things, and what it took the place of may have been scrolled far down.
+  useLayoutEffect(() => {
+    if (isLoaded) box.current?.scrollIntoView()
+  }, [isLoaded])
   const title = `Сделка #${data?.order.id ?? id}`
   const content = data ? (
     <Deal {...data} onReply={setData} onMessage={addMessage} onChanged={onChanged} />
@@ -120,7 +123,7 @@ export function DealSheet({ id, onClose, onChanged, embedded, asScreen, backLabe
   }
   if (embedded) {
     return (
-      <div ref={intoView}>
+      <div ref={box} className={css.inPlace}>
         <BackButton label={backLabel} onClick={onClose} />
         <h2 className={css.title}>{title}</h2>
         {content}
