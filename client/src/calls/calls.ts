@@ -1,7 +1,7 @@
 import type { CallKind } from "@contract/calls.ts"
 import type { User } from "@contract/user.ts"
 import { silence } from "@/core/base/one-sound.ts"
-import { raise } from "@/core/base/window-events.ts"
+import { listen, raise } from "@/core/base/window-events.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
@@ -70,15 +70,28 @@ function createCalls(handle: CallHandle, app: AppStore, toast: ShowToast) {
     if (call?.status !== old.call?.status) direct.setBusyElsewhere(inGroup())
   })
 
+  /** What records would send on what is said in the call. */
+  const onTalk = () => {
+    silence()
+    raise("vm:talk-begins")
+  }
+  // The browser's other tabs listen to the same microphone.
+  const tabs = globalThis.BroadcastChannel && new BroadcastChannel("vm-calls")
+  tabs?.addEventListener("message", onTalk)
+  listen("vm:session-over", () => tabs?.close())
+
   let before = ""
-  /** Over what plays here nobody hears the phone, and what records would send on what is said in the call. */
+  /** Over what plays here nobody hears the phone. */
   const makeRoom = () => {
     const [directly, inRoom] = [direct.getState().call, group.getState().call]
     const rings = directly !== null || inRoom?.adhoc
     const now = inGroup() || (directly && directly.status !== "ringing-in") ? "talks" : rings ? "rings" : ""
-    if (now !== before && now) silence()
-    if (now !== before && now === "talks") raise("vm:talk-begins")
+    if (now === before) return
     before = now
+    if (now === "rings") silence()
+    if (now !== "talks") return
+    onTalk()
+    tabs?.postMessage(null)
   }
 
   const tellShell = () => {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
+import { raise } from "@/core/base/window-events.ts"
 import { setNoiseSuppression } from "../shared/noise-suppression.ts"
 import { createCapture } from "./capture.ts"
 
@@ -71,16 +72,23 @@ test("a voice with a mask goes out with it also over the microphone that is plug
 
 test("a room that was blurred shows neither after the camera was off nor in another camera", async () => {
   const { capture, sent } = begin([openMicrophone(), openCamera()])
-  let arrive = () => {}
-  loading = new Promise<void>((done) => {
-    arrive = done
-  })
-  const blurring = capture.setBlur(true)
-  // While it loads.
-  await capture.switchCamera()
-  arrive()
-  await blurring
+  const blurWhile = async (something: () => unknown) => {
+    let arrive = () => {}
+    loading = new Promise<void>((done) => {
+      arrive = done
+    })
+    const blurring = capture.setBlur(true)
+    await something()
+    arrive()
+    await blurring
+  }
+  await blurWhile(() => capture.switchCamera())
   expect(blurred).toContain(capture.camera())
+  await capture.setBlur(false)
+  expect(blurred).not.toContain(capture.camera())
+  await blurWhile(() => raise("app:state", { isActive: false }))
+  raise("app:state", { isActive: true })
+  await vi.waitFor(() => expect(blurred).toContain(capture.camera()))
   const before = sent.length
   await capture.dropCamera()
   await capture.addCamera()
