@@ -7,6 +7,9 @@ const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
 const openTab = ({ page }: Person, name: string) => page.getByRole("navigation").getByRole("button", { name }).click()
 const sheetOf = (page: Page, name: string | RegExp) => page.getByRole("dialog", { name })
 
+const confirm = (page: Page, question: string, answer: string) =>
+  page.getByRole("group", { name: question }).getByRole("button", { name: answer }).click()
+
 async function ask<T>({ page, tokens }: Person, path: string): Promise<T> {
   const headers = { Authorization: `Bearer ${tokens.access_token}` }
   return (await page.request.get(path, { headers })).json() as Promise<T>
@@ -41,7 +44,7 @@ test("money moves once, however many answers get lost", async ({ person, service
     await expect(sheet.getByText("Борис")).toBeVisible()
     await sheet.getByLabel("Сумма").fill("10,5")
     await sheet.getByRole("button", { name: "Перевести 10,5 USDT VLM" }).click()
-    await page.getByRole("group", { name: "Подтвердите перевод" }).getByRole("button", { name: "Перевести" }).click()
+    await confirm(page, "Подтвердите перевод", "Перевести")
   }
   // The sheet is closed and filled in anew: it is the same payment all the same.
   await pressTwice(anna.page, "/api/vlm/transfer", transfer, async () => {
@@ -60,7 +63,7 @@ test("money moves once, however many answers get lost", async ({ person, service
   await expect(payout.getByLabel("Сумма")).toHaveValue("20,00")
   await pressTwice(anna.page, "/api/vlm/payouts", async () => {
     await payout.getByRole("button", { name: "Вывести" }).click()
-    await anna.page.getByRole("group", { name: "Подтвердите вывод" }).getByRole("button", { name: "Вывести" }).click()
+    await confirm(anna.page, "Подтвердите вывод", "Вывести")
   })
   await expect(payout.getByText("19,5 USDT → UQARER…EbvW")).toHaveCount(1)
   await service.tell("clock", { advance_ms: 5000 })
@@ -107,12 +110,66 @@ test("money moves once, however many answers get lost", async ({ person, service
   await payment.getByLabel("Сумма").fill("2")
   await pressTwice(anna.page, "/api/vlm/transfer", async () => {
     await payment.getByRole("button", { name: "Перевести 2 USDT VLM" }).click()
-    await anna.page
-      .getByRole("group", { name: "Подтвердите перевод" })
-      .getByRole("button", { name: "Перевести" })
-      .click()
+    await confirm(anna.page, "Подтвердите перевод", "Перевести")
   })
   await expect(boris.page.getByText("Вам отправили")).toHaveCount(1)
   await expect.poll(() => balanceOf(anna)).toBe(63.5)
   await expect.poll(() => balanceOf(boris)).toBe(100.53)
+
+  // Her client is told of a transfer that the service knows nothing of.
+  await anna.page.route("**/api/vlm/transfer", (route) => route.fulfill({ json: { tx: { id: 999_999 } } }))
+  await attach("USDT VLM")
+  await payment.getByLabel("Сумма").fill("50")
+  await payment.getByRole("button", { name: "Перевести 50 USDT VLM" }).click()
+  await confirm(anna.page, "Подтвердите перевод", "Перевести")
+  await expect(boris.page.getByText("+50 VLM")).toBeVisible()
+  await expect(boris.page.getByText("Нет в вашей истории")).toHaveCount(1)
+  await expect(boris.page.getByText("Вам отправили")).toHaveCount(1)
+})
+
+test("a giveaway reaches its group although nobody waited for its answer, and is taken once", async ({ person }) => {
+  const [anna, boris] = [await person("Анна", "desktop"), await person("Борис")]
+  const headers = { Authorization: `Bearer ${anna.tokens.access_token}` }
+  await anna.page.request.post("/api/contacts", { headers, data: { username: boris.user.username } })
+  await anna.page.getByRole("button", { name: "Новый чат" }).first().click()
+  await sheetOf(anna.page, "Создать").getByText("Группа", { exact: true }).click()
+  await anna.page.getByRole("button", { name: "Борис" }).click()
+  await anna.page.getByPlaceholder("Название группы").fill("Вечер")
+  await anna.page.getByRole("button", { name: "Создать группу (1)" }).click()
+
+  await anna.page.getByRole("button", { name: "Вложение" }).click()
+  await anna.page.getByRole("button", { name: "Раздача", exact: true }).click()
+  const giveaway = sheetOf(anna.page, /Раздача/)
+  await giveaway.getByLabel("Сколько раздать").fill("100")
+  await giveaway.getByLabel("Сколько человек").fill("2")
+  await giveaway.getByRole("button", { name: "Поровну" }).click()
+  const start = () => giveaway.getByRole("button", { name: "Раздать 100 USDT VLM · ~50 каждому" }).click()
+  await loseAnswer(anna.page, "**/api/vlm/giveaways")
+  await start()
+  await hasSaid(anna.page, "Нет соединения с сервером")
+  // All of it is gone from her balance, and can be pressed again all the same.
+  await expect(giveaway.getByText("Доступно 0 USDT VLM")).toBeVisible()
+  let answer = () => {}
+  const isClosed = new Promise<void>((done) => {
+    answer = done
+  })
+  await anna.page.route("**/api/vlm/giveaways", async (route) => {
+    await isClosed
+    await route.continue()
+  })
+  await start()
+  await anna.page.keyboard.press("Escape")
+  await expect(giveaway).toHaveCount(0)
+  await openTab(anna, "Настройки")
+  answer()
+
+  await boris.page.getByRole("button", { name: "Вечер" }).click()
+  const claim = boris.page.getByRole("button", { name: "Забрать" })
+  await expect(claim).toHaveCount(1)
+  await loseAnswer(boris.page, "**/claim")
+  await claim.click()
+  await expect(boris.page.getByText("Нет соединения с сервером")).toBeVisible()
+  await claim.click()
+  await expect(boris.page.getByText("Вы получили +50 USDT VLM")).toBeVisible()
+  expect([await balanceOf(anna), await balanceOf(boris)]).toEqual([0, 150])
 })

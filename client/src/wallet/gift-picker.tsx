@@ -13,10 +13,11 @@ import { Facts } from "./facts.tsx"
 import css from "./gift-picker.module.css"
 import { fmtCoin, fromMillionths, lackingOf, millionths, readSum } from "./shared/money.ts"
 import { isNeedVlm } from "./shared/need-vlm.ts"
-import { payOnce } from "./shared/pay.ts"
+import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { useWallet } from "./shared/use-wallet.ts"
 import { SumField } from "./sum-field.tsx"
 
+const PATH = "/api/gifts/send"
 const CAPTION_MAX = 300
 
 export interface GiftPickerProps {
@@ -31,7 +32,12 @@ export interface GiftPickerProps {
 
 export function GiftPicker({ open, ...rest }: GiftPickerProps) {
   return (
-    <Sheet open={open} onClose={rest.onClose} title={`Подарок для ${rest.peer.display_name}`} tall>
+    <Sheet
+      open={open}
+      onClose={rest.onClose}
+      title={<span className={css.title}>Подарок · {rest.peer.display_name}</span>}
+      tall
+    >
       <Picker {...rest} />
     </Sheet>
   )
@@ -83,6 +89,9 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
   const toast = useToast()
   const isMounted = useMounted()
   const createDirect = useApp((app) => app.createDirect)
+  const knownChat = useApp(
+    (app) => app.chats.find(({ type, peer: one }) => type === "direct" && one?.id === peer.id)?.id,
+  )
   const { wallet } = useWallet()
   const [caption, setCaption] = useState("")
   const [sum, setSum] = useState("")
@@ -92,19 +101,19 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
   const attached = readSum(sum)
   const total = fromMillionths(millionths(price_vlm) + millionths(attached))
   const balance = wallet?.balances.VLM
-  const lacking = balance === undefined ? 0 : lackingOf(total, balance)
+  // A new chat would tell at once whom the anonymous gift is from.
+  const isApart = noChat || (anonymous && !chatId)
+  const giftIn = (chat_id: number | undefined): GiftRequest => ({
+    ...{ to_id: peer.id, chat_id, catalog_id: item.id, anonymous },
+    message: caption.trim() || undefined,
+    attach_vlm: attached || undefined,
+  })
+  const isTried = isUnanswered(PATH, giftIn(isApart ? undefined : (chatId ?? knownChat)))
+  const lacking = balance === undefined || isTried ? 0 : lackingOf(total, balance)
 
   const [send, sending] = useAction(async () => {
-    const gift = {
-      catalog_id: item.id,
-      message: caption.trim() || undefined,
-      anonymous,
-      attach_vlm: attached || undefined,
-    }
-    // A new chat would tell at once whom the anonymous gift is from.
-    const chat = chatId ?? (noChat || anonymous ? undefined : (await createDirect(peer))?.id)
-    const body: GiftRequest = { to_id: peer.id, chat_id: chat, ...gift }
-    const reply = await payOnce<GiftReply>("/api/gifts/send", body).catch((error: ApiError) => {
+    const chat = isApart ? undefined : (chatId ?? (await createDirect(peer))?.id)
+    const reply = await payOnce<GiftReply>(PATH, giftIn(chat)).catch((error: ApiError) => {
       throw isNeedVlm(error) ? new Error(`Не хватает ${fmtCoin(error.need)} — пополните кошелёк`) : error
     })
     toast(`${emoji} Подарок отправлен`, "success")

@@ -4,7 +4,7 @@ import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Field, Icon, Segments, Sheet, useToast } from "@/core/ui/kit.ts"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, millionths, readSum } from "./shared/money.ts"
-import { payOnce } from "./shared/pay.ts"
+import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { useWallet } from "./shared/use-wallet.ts"
 import { SumField } from "./sum-field.tsx"
 import css from "./wallet.module.css"
@@ -13,6 +13,7 @@ const MODES = [
   { key: "random", label: "Кому сколько повезёт" },
   { key: "equal", label: "Поровну" },
 ] as const
+const PATH = "/api/vlm/giveaways"
 const MOST_PEOPLE = 200
 const LEAST_SHARE = 0.01
 
@@ -43,17 +44,17 @@ function GiveawayForm({ chat, onCreated }: Omit<GiveawaySheetProps, "open">) {
   const balance = wallet ? (wallet.balances.VLM ?? 0) : undefined
   const amount = readSum(sum) ?? 0
   const people = Math.trunc(Number(count.replace(",", "."))) || 0
+  const body: GiveawayRequest = { chat_id: chat.id, total: amount, count: people, mode }
+  if (note.trim()) body.note = note.trim()
   const isValid =
     amount > 0 &&
     people >= 1 &&
     people <= MOST_PEOPLE &&
     millionths(amount) >= people * millionths(LEAST_SHARE) &&
-    (balance === undefined || lackingOf(amount, balance) === 0)
+    (balance === undefined || lackingOf(amount, balance) === 0 || isUnanswered(PATH, body))
 
   const [start, starting] = useAction(async () => {
-    const body: GiveawayRequest = { chat_id: chat.id, total: amount, count: people, mode }
-    if (note.trim()) body.note = note.trim()
-    const { giveaway } = await payOnce<GiveawayReply>("/api/vlm/giveaways", body)
+    const { giveaway } = await payOnce<GiveawayReply>(PATH, body)
     toast(`Раздача на ${fmtCoin(amount)} запущена`, "success")
     onCreated?.(giveaway)
   })

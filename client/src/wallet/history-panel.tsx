@@ -63,8 +63,10 @@ function TxRow({ tx, ...view }: Props & { tx: WalletTx }) {
   return (
     <Row
       left={<TxIcon {...txIcon(tx)} />}
-      title={txTitle(tx)}
-      sub={[txDetails(tx), formatListTime(tx.created_at)].filter(Boolean).join(" · ")}
+      title={<span className={css.clamp}>{txTitle(tx)}</span>}
+      sub={
+        <span className={css.clamp}>{[txDetails(tx), formatListTime(tx.created_at)].filter(Boolean).join(" · ")}</span>
+      }
       right={
         <span className={css.amount}>
           <b className={isOff ? css.off : tx.direction === "in" ? css.enough : undefined}>

@@ -9,7 +9,7 @@ import { api } from "@/core/net/api.ts"
 import { Icon, useToast, Waiting } from "@/core/ui/kit.ts"
 import css from "./premium-panel.module.css"
 import { COIN, fmtCoin, fmtVlm, lackingOf } from "./shared/money.ts"
-import { payOnce } from "./shared/pay.ts"
+import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { PREMIUM_TERMS, premiumPrice } from "./shared/premium-price.ts"
 
 const PATH = "/api/vlm/premium"
@@ -64,7 +64,7 @@ function PremiumTermPicker({ info: { active, price_vlm_month }, balance, onBough
   const toast = useToast()
   const [months, setMonths] = useState(1)
   const price = premiumPrice(price_vlm_month, months)
-  const lacking = lackingOf(price, balance)
+  const lacking = isUnanswered(PATH, { months }) ? 0 : lackingOf(price, balance)
   const [buy, buying] = useAction(async () => {
     await payOnce<PremiumStatus>(PATH, { months })
     toast("Premium активирован", "success")

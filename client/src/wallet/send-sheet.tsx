@@ -5,7 +5,7 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { Facts } from "./facts.tsx"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, readSum } from "./shared/money.ts"
-import { payOnce } from "./shared/pay.ts"
+import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { useRecipient } from "./shared/use-recipient.ts"
 import { useWallet } from "./shared/use-wallet.ts"
 import { ShareButtons, SumField } from "./sum-field.tsx"
@@ -41,6 +41,12 @@ interface Payment {
   note: string
 }
 
+const PATH = "/api/vlm/transfer"
+const bodyOf = ({ to, amount, note }: Payment): TransferRequest => ({
+  ...{ to: to.username, asset: "VLM", amount },
+  ...(note && { note }),
+})
+
 function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "open">) {
   const toast = useToast()
   const isMounted = useMounted()
@@ -56,14 +62,15 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
   const recipient = to ?? found.user
   const amount = readSum(sum) ?? 0
   // Before the balance is known, the service decides.
-  const isCovered = (price: number) => balance === undefined || lackingOf(price, balance) === 0
-  const isReady = recipient !== null && amount > 0 && isCovered(amount)
+  const isCovered = (payment: Payment) =>
+    balance === undefined || lackingOf(payment.amount, balance) === 0 || isUnanswered(PATH, bodyOf(payment))
+  const payment = recipient && amount > 0 ? { to: recipient, amount, note: note.trim() } : null
+  const isReady = payment !== null && isCovered(payment)
 
   const [send, sending] = useAction(async (payment: Payment) => {
-    if (!isCovered(payment.amount)) return
-    const { to, amount, note } = payment
-    const body: TransferRequest = { to: to.username, asset: "VLM", amount, ...(note && { note }) }
-    const reply = await payOnce<TransferReply>("/api/vlm/transfer", body)
+    if (!isCovered(payment)) return
+    const { amount, note } = payment
+    const reply = await payOnce<TransferReply>(PATH, bodyOf(payment))
     if (reply.review) toast("Перевод отправлен на проверку", "info")
     else toast(`Отправлено ${fmtCoin(amount, 6)}`, "success")
     if (onSent) onSent({ ...reply, amount, asset: "VLM", note })
@@ -72,7 +79,7 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
 
   const ask = (event: FormEvent) => {
     event.preventDefault()
-    if (isReady && !sending) setAsked({ to: recipient, amount, note: note.trim() })
+    if (isReady && !sending) setAsked(payment)
   }
   return (
     <>

@@ -78,15 +78,17 @@ export function WalletScreen({ initialP2P = null, initialDeal = null, p2pNew = 0
             <Action icon="send" label="Перевести" onClick={() => setSheet("send")} />
             <Action icon="exchange" label="P2P" badge={p2pNew} onClick={() => openP2P(p2pNew > 0 ? "deals" : "buy")} />
           </div>
-          <Segments
-            label="Раздел кошелька"
-            choices={[
-              { key: "history", label: "История" },
-              { key: "p2p", label: p2pLabel },
-            ]}
-            value={tab}
-            onChange={showTab}
-          />
+          <div className={css.tabs}>
+            <Segments
+              label="Раздел кошелька"
+              choices={[
+                { key: "history", label: "История" },
+                { key: "p2p", label: p2pLabel },
+              ]}
+              value={tab}
+              onChange={showTab}
+            />
+          </div>
           {tab === "p2p" ? (
             <P2PDesk
               key={deskTab}
@@ -128,7 +130,7 @@ function Balance({ wallet, rubPerUsdt, hidden, onInfo }: BalanceProps) {
         {wallet.premium && <span className="chip amber">⭐ Premium</span>}
       </div>
       <div className={css.sum}>
-        <b>{shown(fmtVlm(balance))}</b> {COIN}
+        <b>{shown(fmtVlm(balance))}</b> <span className={css.unit}>{COIN}</span>
       </div>
       <div className={css.estimate}>
         ≈ {shown(estimate)} {sign}

@@ -8,12 +8,13 @@ import { api } from "@/core/net/api.ts"
 import { Confirm, Field, Row, Segments, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { Facts } from "./facts.tsx"
 import { COIN, cutSum, fmtVlm, fromMillionths, millionths, readSum } from "./shared/money.ts"
-import { payOnce } from "./shared/pay.ts"
+import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { checkTonAddress } from "./shared/ton-address.ts"
 import { ShareButtons, SumField } from "./sum-field.tsx"
 import { TxIcon, type TxTone } from "./tx-icon.tsx"
 import css from "./wallet.module.css"
 
+const PATH = "/api/vlm/payouts"
 const SHOWN = 8
 const PAYOUT_STATUS_TONES: Partial<Record<Payout["status"], TxTone>> = { sent: "out" }
 const ROUTES = [
@@ -41,11 +42,9 @@ export function WithdrawSheet({ open = true, ...rest }: FormProps) {
 
 export function WithdrawForm({ open = true, onClose, wallet, onDone, onRub }: FormProps) {
   const [route, setRoute] = useState<(typeof ROUTES)[number]["key"]>("usdt")
-  const { data, reload } = useLoad(
-    async (signal) => (open ? api<PayoutsReply>("/api/vlm/payouts", { signal }) : undefined),
-    [open],
-    { on: ["vlm:updated"] },
-  )
+  const { data, reload } = useLoad(async (signal) => (open ? api<PayoutsReply>(PATH, { signal }) : undefined), [open], {
+    on: ["vlm:updated"],
+  })
   const accepted = () => {
     void reload()
     onDone?.()
@@ -104,12 +103,12 @@ function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
   const amount = readSum(sum) ?? 0
   const address = typed.trim()
   const found = checkTonAddress(address)
-  const isOver = millionths(amount) > millionths(available)
+  const isOver = millionths(amount) > millionths(available) && !isUnanswered(PATH, { amount, address })
   const isReady = amount >= min && !isOver && amount > fee && found === "right"
   const arriving = (of: number) => (of > fee ? fmtVlm(fromMillionths(millionths(of) - millionths(fee)), 2) : "0")
 
   const [send, sending] = useAction(async (payout: { amount: number; address: string }) => {
-    await payOnce<PayoutsReply>("/api/vlm/payouts", payout)
+    await payOnce<PayoutsReply>(PATH, payout)
     toast("Заявка принята — напишем, когда отправим", "success")
     setSum("")
     onAccepted()

@@ -7,6 +7,7 @@ import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { OpenScreen } from "./open-screen.ts"
@@ -65,17 +66,17 @@ export function invoiceText({ title, total_amount, currency, vlm_amount }: Invoi
 }
 
 async function callBack({ chatId, chat, toast }: OpenScreen, data: string, message: ChatMessage) {
-  if (data.startsWith(INVOICE_CALLBACK_PREFIX)) {
-    const { invoice } = message.meta
-    // Nobody agrees to a sum they aren't told.
-    if (!invoice) throw new Error("В этом счёте нет суммы — оплатить его нельзя")
-    const text = invoiceText(invoice, chat().name)
-    if (!(await askConfirm({ title: "Оплатить счёт с баланса?", text, confirmLabel: "Оплатить" }))) return
-  }
+  const path = "/api/bots/callback"
   const body: BotCallback = { chat_id: chatId, message_id: Number(message.id), data }
-  const { paid } = await effects(chatId)(body, (idemKey) =>
-    api<BotCallbackReply>("/api/bots/callback", { method: "POST", body, idemKey }),
-  )
+  if (!data.startsWith(INVOICE_CALLBACK_PREFIX)) {
+    return effects(chatId)(body, (idemKey) => api<BotCallbackReply>(path, { method: "POST", body, idemKey }))
+  }
+  const { invoice } = message.meta
+  // Nobody agrees to a sum they aren't told.
+  if (!invoice) throw new Error("В этом счёте нет суммы — оплатить его нельзя")
+  const text = invoiceText(invoice, chat().name)
+  if (!(await askConfirm({ title: "Оплатить счёт с баланса?", text, confirmLabel: "Оплатить" }))) return
+  const { paid } = await payOnce<BotCallbackReply>(path, body)
   if (paid) toast("Оплачено с баланса", "success")
 }
 

@@ -1,14 +1,11 @@
 import type { MessagesReply } from "@contract/message.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
-import { api } from "@/core/net/api.ts"
-import { oneEffect } from "@/core/net/one-effect.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { subscribeToChannel } from "@/social/shared/subscription.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
 import type { OpenScreen } from "../model/open-screen.ts"
 import type { ChatMessage } from "../shared/message.ts"
-
-const once = oneEffect()
 
 /** Pays for one post, or for an album as a whole. */
 export async function unlockPost({ conversation, toast }: OpenScreen, post: ChatMessage): Promise<void> {
@@ -21,11 +18,9 @@ export async function unlockPost({ conversation, toast }: OpenScreen, post: Chat
     confirmLabel: `Открыть за ${fmtCoin(price)}`,
   })
   if (!sure) return
-  const path = `/api/messages/${post.id}/unlock`
   try {
-    const { messages } = await once([path, price], (idemKey) =>
-      api<MessagesReply>(path, { method: "POST", body: { expected_price: price }, idemKey }),
-    )
+    const body = { expected_price: price }
+    const { messages } = await payOnce<MessagesReply>(`/api/messages/${post.id}/unlock`, body)
     conversation.applyServerMessages(messages)
     toast("Открыто", "success")
   } catch (error) {

@@ -43,6 +43,8 @@ function lineOf(message: Shown): string {
     case "text":
       return isSticker(text) ? "🦎 Стикер" : stripMarkdown(stripHtml(text))
     case "system":
+    case "gift":
+    case "escrow":
       return text
     case "locked":
       return payload.locked.price && !REVIEW_MODE ? "🔒 Платный пост" : "🔒 Пост для подписчиков"

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Icon, Segments, Sheet } from "@/core/ui/kit.ts"
-import { COIN, fmtVlm, readSum } from "@/wallet/shared/money.ts"
+import { COIN, cutSum, fmtVlm, readSum, typedSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import css from "./live.module.css"
@@ -39,7 +39,7 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
       >
         {balance !== undefined && (
           <span className="hint">
-            баланс: {fmtVlm(balance)} {COIN}
+            баланс: {fmtVlm(cutSum(balance, 2))} {COIN}
           </span>
         )}
         <Segments
@@ -53,7 +53,7 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
           inputMode="decimal"
           aria-label="Сумма"
           value={amount}
-          onChange={(event) => setAmount(event.target.value)}
+          onChange={(event) => setAmount(typedSum(event.target.value))}
         />
         <input
           className="input"

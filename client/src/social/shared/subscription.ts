@@ -3,13 +3,11 @@ import type { Chat } from "@contract/chat.ts"
 import { fmtDayMonth } from "@/core/base/dates.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { changeChat } from "@/core/chats/chat-list.ts"
-import { api } from "@/core/net/api.ts"
-import { oneEffect } from "@/core/net/one-effect.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import { fmtCoin } from "@/wallet/shared/money.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
 
-const once = oneEffect()
 /** Channels that are being paid for: a press beside the button that rests would buy another 30 days. */
 const paying = new Set<number>()
 
@@ -20,12 +18,11 @@ export async function subscribeToChannel(app: AppStore, toast: ShowToast, chat: 
   const sure = await askConfirm({ title: "Подписка на канал", text, confirmLabel: `Оплатить ${fmtCoin(price)}` })
   if (!sure) return
   paying.add(chat.id)
-  const path = `/api/channels/${chat.id}/subscribe`
   // Renewals add up: a press after a lost answer must not be a second one. Not even when the chat tells meanwhile that
   // the first was paid: whoever read "no connection" presses again to pay once.
-  const { until } = await once([path, price], (idemKey) =>
-    api<SubscribeReply>(path, { method: "POST", body: { expected_price: price }, idemKey }),
-  ).finally(() => paying.delete(chat.id))
+  const { until } = await payOnce<SubscribeReply>(`/api/channels/${chat.id}/subscribe`, {
+    expected_price: price,
+  }).finally(() => paying.delete(chat.id))
   app.getState().setChats((chats) => changeChat(chats, chat.id, (old) => ({ ...old, sub_until: until })))
   toast(`Подписка до ${fmtDayMonth(until)}`, "success")
 }

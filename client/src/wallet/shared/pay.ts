@@ -27,6 +27,7 @@ export async function payOnce<T>(path: string, body: object): Promise<T> {
   // The device's clock may be set meanwhile.
   const now = performance.now()
   const payment: Payment = known && now - known.at < KEEP_MS ? known : { once: oneEffect(idem), at: now }
+  payment.at = now
   payments.set(name, payment)
   try {
     const reply = await payment.once(path, (idemKey) =>

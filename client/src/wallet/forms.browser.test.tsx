@@ -1,0 +1,112 @@
+import type { Chat } from "@contract/chat.ts"
+import type { WalletRecord } from "@contract/wallet.ts"
+import type { ReactNode } from "react"
+import { beforeEach, expect, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import { render } from "vitest-browser-react"
+import { ToastProvider } from "@/core/ui/kit.ts"
+import { GiveawaySheet } from "./giveaway-sheet.tsx"
+import { SendSheet } from "./send-sheet.tsx"
+import { WithdrawForm } from "./withdraw-form.tsx"
+
+const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
+const button = (name: string | RegExp) => page.getByRole("button", { name })
+
+const wallet = (balance: number, payout: WalletRecord["payout"] = { enabled: true }): WalletRecord => ({
+  ...{ balances: { VLM: balance }, frozen: 0, premium: false, rub_per_usdt: 80, ton_deposit: false },
+  payout,
+})
+
+/** What the service answers, by the start of the address; what isn't there never answers. */
+const answers = new Map<string, object | Promise<object>>()
+const posted: object[] = []
+const asked: string[] = []
+beforeEach(() => {
+  answers.clear()
+  posted.length = 0
+  asked.length = 0
+  vi.spyOn(window, "fetch").mockImplementation(async (address, request) => {
+    const { pathname, search } = new URL(String(address), location.href)
+    asked.push(pathname + search)
+    if (request?.method === "POST") posted.push(JSON.parse(String(request.body)))
+    const known = [...answers].find(([start]) => (pathname + search).startsWith(start))?.[1]
+    return Response.json(await (known ?? new Promise(() => {})))
+  })
+})
+const draw = (form: ReactNode) => render(<ToastProvider>{form}</ToastProvider>)
+const person = (username: string) => ({ user: { id: 5, username, display_name: `Это ${username}` } })
+
+test("money goes to whom the question names", async () => {
+  let late = (_: object) => {}
+  const slow = new Promise<object>((done) => {
+    late = done
+  })
+  answers.set("/api/vlm/wallet", wallet(20))
+  answers.set("/api/vlm/resolve?handle=boriska", person("boriska"))
+  answers.set("/api/vlm/resolve?handle=boris", person("boris"))
+  answers.set("/api/vlm/resolve?handle=bor", slow)
+  answers.set("/api/vlm/transfer", { tx: { id: 1 } })
+  await draw(<SendSheet open onClose={() => {}} />)
+  const to = page.getByLabelText("Получатель")
+  await page.getByLabelText("Сумма").fill("20")
+  await to.fill("@bor")
+  await expect.poll(() => asked).toContain("/api/vlm/resolve?handle=bor")
+  await to.fill("@boris")
+  await expect.element(button("Перевести 20 USDT VLM")).toBeEnabled()
+  await to.fill("@boriska")
+  await expect.element(button("Перевести 20 USDT VLM")).toBeDisabled()
+  await expect.element(page.getByText("Это boriska")).toBeVisible()
+  await button("Перевести 20 USDT VLM").click()
+  late(person("bor"))
+  await expect.element(page.getByText("Это boriska · @boriska")).toBeVisible()
+  await button("Перевести").last().click()
+  await expect.poll(() => posted).toMatchObject([{ to: "boriska", amount: 20 }])
+})
+
+test.each([
+  // balance, payout, typed, whether it can leave
+  [50, { withdrawable: 12.345 }, "12,34", true],
+  [50, { withdrawable: 12.345 }, "12,35", false],
+  [50, { withdrawable: 50 }, "9,99", false],
+  [50, { withdrawable: 50, min: 0 }, "10", true],
+  [5, { withdrawable: 50, min: 1 }, "5,01", false],
+  [50, { withdrawable: 50, min: 1, fee: 2 }, "2", false],
+  [50, { withdrawable: 50, min: 1, fee: 0 }, "1", true],
+  [50, { withdrawable: 50 }, "1,0,0", false],
+])("of %d USDT with %o, %s", async (balance, payout, typed, isFine) => {
+  answers.set("/api/vlm/payouts", { items: [], withdrawable: payout.withdrawable })
+  await draw(<WithdrawForm wallet={wallet(balance, { enabled: true, ...payout })} onClose={() => {}} />)
+  await page.getByLabelText(/^Адрес вашего/).fill(ADDRESS)
+  await page.getByLabelText("Сумма").fill(typed)
+  await expect.element(button("Вывести")).toHaveProperty("disabled", !isFine)
+})
+
+test("parts of what can leave are cut, not rounded", async () => {
+  answers.set("/api/vlm/payouts", { items: [], withdrawable: 12.345 })
+  await draw(<WithdrawForm wallet={wallet(50)} onClose={() => {}} />)
+  await expect.element(page.getByText("12,34 USDT")).toBeVisible()
+  const sum = page.getByLabelText("Сумма")
+  await button("Всё").click()
+  await expect.element(sum).toHaveValue("12.34")
+  await button("50%").click()
+  await expect.element(sum).toHaveValue("6.17")
+})
+
+test.each([
+  ["1", "200", false],
+  ["2", "200", true],
+  ["2", "201", false],
+  ["2", "0", false],
+  ["2", "", false],
+  ["2", "2.7", true],
+  ["0,3", "3", true],
+  ["0,31", "3", false],
+  ["", "10", false],
+])("%s for %s people", async (total, people, isFine) => {
+  answers.set("/api/vlm/wallet", wallet(total.startsWith("0") ? 0.1 + 0.2 : 100))
+  await draw(<GiveawaySheet open onClose={() => {}} chat={{ id: 1 } as Chat} />)
+  await expect.element(page.getByText(/^Доступно/)).toBeVisible()
+  await page.getByLabelText("Сколько раздать").fill(total)
+  await page.getByLabelText("Сколько человек получат").fill(people)
+  await expect.element(button(/^Раздать/)).toHaveProperty("disabled", !isFine)
+})
