@@ -148,7 +148,7 @@ export function CallHost({ handle }: Props<"CallHost">) {
   }, [handle])
   if (!on) return null
   return (
-    <Layer>
+    <Layer overLock>
       <div className="call-overlay">Идёт звонок</div>
     </Layer>
   )

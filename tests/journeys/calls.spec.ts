@@ -98,7 +98,7 @@ test("whoever answers over the lock can open the app and talk on", async ({ pers
   await button(page, "Принять").click()
   await button(page, "Свернуть звонок").click()
   await page.keyboard.type("1234")
-  await page.getByText("Борис").first().click()
+  await page.getByRole("region", { name: "Список чатов" }).getByText("Борис").click()
   await expect(page.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
   // Its middle may lie below the microphone, which is a button of its own.
   await button(page, "Вернуться к звонку").click({ position: { x: 20, y: 20 } })

@@ -128,9 +128,10 @@ test("an open chat is read only when the lock before it is opened", async ({ per
   const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
   const { page } = anna
   await lockAtOnce(anna)
-  await page.goto(`/@${boris.user.username}`)
-  await expect(page.getByText("Введите PIN-код")).toBeVisible()
-  await page.keyboard.type("1234")
+  await page.evaluate(
+    (detail) => window.dispatchEvent(new CustomEvent("vm:open-handle", { detail })),
+    boris.user.username,
+  )
   await expect(page.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
   await lockApp(page)
 

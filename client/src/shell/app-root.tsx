@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useState } from "react"
+import { type ReactNode, useCallback, useEffect, useRef, useState } from "react"
 import { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
 import { getAccessToken, isSignedIn, onAuthChange } from "@/core/net/session.ts"
 import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { LazyFrame, lazyScreen, preload } from "@/core/ui/lazy-screen.tsx"
+import { useOutOfPage } from "@/core/ui/take-out.ts"
 import { isSelfDestructing } from "@/core/vault/lock.ts"
 import { AuthScreen, ChatsTab } from "@/screens.ts"
 import css from "./app-root.module.css"
@@ -26,8 +27,7 @@ function begin(): boolean {
 }
 
 /** The on-screen keyboard makes the app shorter: the field that called it may then lie below the edge. */
-function keepFieldInSight(app: HTMLElement | null) {
-  if (!app) return
+function keepFieldInSight(app: HTMLElement) {
   let height = 0
   const watch = new ResizeObserver(() => {
     const shorter = app.clientHeight < height
@@ -40,6 +40,19 @@ function keepFieldInSight(app: HTMLElement | null) {
   })
   watch.observe(app)
   return () => watch.disconnect()
+}
+
+interface BehindLockProps {
+  locked: boolean
+  onFocus?: () => void
+  children: ReactNode
+}
+
+function BehindLock({ locked, ...rest }: BehindLockProps) {
+  const app = useRef<HTMLDivElement>(null)
+  useOutOfPage(app, locked)
+  useEffect(() => keepFieldInSight(app.current!), [])
+  return <div ref={app} className={css.app} {...rest} />
 }
 
 /** The messenger: the app lock before the app, and in it the signed-in or the signed-out screens. */
@@ -72,10 +85,8 @@ export function AppRoot() {
   }
   return (
     <>
-      <div
-        ref={keepFieldInSight}
-        className={unlocked ? css.app : css.hidden}
-        aria-hidden={!unlocked || undefined}
+      <BehindLock
+        locked={!unlocked}
         // Whoever fills in a form here is about to sign in.
         onFocus={signedIn ? undefined : () => preload(SignedIn, ChatsTab)}
       >
@@ -96,7 +107,7 @@ export function AppRoot() {
             )}
           </ErrorBoundary>
         </ToastProvider>
-      </div>
+      </BehindLock>
       {view === "calculator" && <CalculatorDisguise onUnlock={unlock} />}
       {view === "notes" && <NotesDisguise onUnlock={unlock} />}
       {view === "pin" && <LockScreen config={config} onResult={unlock} />}

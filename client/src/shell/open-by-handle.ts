@@ -1,6 +1,10 @@
 import type { ResolvedUserReply, User } from "@contract/user.ts"
 import { plainName } from "@/core/base/format.ts"
+import type { WindowEvents } from "@/core/base/window-events.ts"
+import { openedFromOutside } from "@/core/chats/looking.ts"
 import { api } from "@/core/net/api.ts"
+import { askConfirm } from "@/core/ui/kit.ts"
+import { shownName } from "@/core/ui/person.ts"
 import type { Navigation } from "./navigation.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
@@ -24,9 +28,21 @@ function stays(place: Navigation): () => boolean {
   return () => place.getState().tab === tab && place.getState().chatId === chatId
 }
 
+/** The bot hears "/start" as soon as the chat is there, and so learns who came. */
+const askToBegin = (bot: User) =>
+  askConfirm({
+    title: "Начать чат с ботом?",
+    text: `${shownName(bot)} (@${bot.username}) узнает, что вы пришли.`,
+    confirmLabel: "Начать",
+    outside: true,
+  })
+
+type Asked = WindowEvents["vm:open-handle"]
+
 /** Opens whoever or whatever carries the name: a known chat, a person or bot, else a channel or group to join. */
-export async function openByHandle(value: unknown, { app, place, toast }: ShellParts): Promise<void> {
-  const handle = plainName(String(value ?? "")).toLowerCase()
+export async function openByHandle(asked: Asked, { app, place, toast }: ShellParts): Promise<void> {
+  const { handle: written, outside } = typeof asked === "object" ? asked : { handle: asked, outside: false }
+  const handle = plainName(String(written ?? "")).toLowerCase()
   if (!handle) return
   const { user, chats, createDirect } = app.getState()
   if (sameName(user, handle)) {
@@ -34,7 +50,11 @@ export async function openByHandle(value: unknown, { app, place, toast }: ShellP
     return
   }
   const known = chats.find((chat) => sameName(chat, handle))
-  if (known) return place.openChat(known.id)
+  const open = (chatId: number) => {
+    if (outside) openedFromOutside(chatId)
+    place.openChat(chatId)
+  }
+  if (known) return open(known.id)
 
   const wanted = stays(place)
   for (const lookup of lookups) {
@@ -42,8 +62,9 @@ export async function openByHandle(value: unknown, { app, place, toast }: ShellP
       const found = await lookup(handle)
       if (!wanted()) return
       if (!found) continue
+      if (outside && found.is_bot && !(await askToBegin(found))) return
       const chat = await createDirect(found)
-      if (wanted()) place.openChat(chat.id)
+      if (wanted()) open(chat.id)
       return
     } catch (error) {
       console.warn("[open]", error)

@@ -3,6 +3,7 @@ import { useEffect } from "react"
 import { listen, raise } from "@/core/base/window-events.ts"
 import { loadConversation } from "@/core/chats/conversation-loader.ts"
 import {
+  fromOutside,
   installLinkInterceptor,
   internalRoute,
   openInternal,
@@ -54,7 +55,7 @@ function openEntry(after: After) {
   history.replaceState(history.state, "", "/")
   if (route?.kind === "product") after(300, () => openInternal(route))
   else if (route?.kind === "call") after(500, () => openInternal(route))
-  else openInternal(route)
+  else openInternal(route && fromOutside(route))
 }
 
 /** What the person did in a phone notification that started or woke the app. */

@@ -10,6 +10,7 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { type ApiError, api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Icon, Sheet, Waiting } from "@/core/ui/kit.ts"
+import { useSettled } from "@/core/ui/use-settled.ts"
 import css from "./join-by-link-sheet.module.css"
 import { AdultConfirmSheet } from "./shared/adult-confirm-sheet.tsx"
 
@@ -73,6 +74,7 @@ function Found({ found: { chat, member }, invite, onJoined }: FoundProps) {
     if (isMounted()) onJoined(joined)
   }
   const [asking, setAsking] = useState(false)
+  const settled = useSettled()
   const [join, busy] = useAction(async () => {
     const known = app.getState().chats.find(({ id }) => id === chat.id)
     if (member && known) return onJoined(known)
@@ -122,7 +124,7 @@ function Found({ found: { chat, member }, invite, onJoined }: FoundProps) {
         </div>
       ) : (
         <>
-          <button type="button" className="btn primary block" disabled={busy} onClick={() => void join()}>
+          <button type="button" className="btn primary block" disabled={busy || !settled} onClick={() => void join()}>
             {busy
               ? "…"
               : member

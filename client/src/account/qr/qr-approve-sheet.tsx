@@ -9,6 +9,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { QR_CODE_RE, type QrLogin } from "@/core/links/qr-login.ts"
 import { api } from "@/core/net/api.ts"
 import { Field, Icon, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { useSettled } from "@/core/ui/use-settled.ts"
 import { loadIdentity } from "@/core/vault/key-store.ts"
 import css from "./qr-approve-sheet.module.css"
 import { QrScanner } from "./qr-scanner.tsx"
@@ -53,6 +54,7 @@ export function QrApproveSheet({ initial, onClose }: Props) {
   const isMounted = useMounted()
   const toast = useToast()
   const once = useOneEffect()
+  const settled = useSettled()
   const code = typed.toUpperCase().replace(/[^A-Z0-9]/g, "")
 
   const [approve, busy] = useAction(async ({ code, pub }: QrRequestReply & Asked) => {
@@ -103,7 +105,12 @@ export function QrApproveSheet({ initial, onClose }: Props) {
               Подтверждайте, только если вы сами сейчас входите на этом компьютере и на его экране те же цифры.
               Компьютер получит доступ ко всей переписке.
             </p>
-            <button type="button" className="btn primary block" disabled={busy} onClick={() => void approve(request)}>
+            <button
+              type="button"
+              className="btn primary block"
+              disabled={busy || !settled}
+              onClick={() => void approve(request)}
+            >
               {busy ? "…" : "Войти на компьютере"}
             </button>
             <button type="button" className="btn ghost block" disabled={busy} onClick={close}>

@@ -1,10 +1,10 @@
 import type { User } from "@contract/user.ts"
 import { useEffect, useState } from "react"
 import { useStore } from "zustand"
-import { useLocked } from "@/core/hooks/use-locked.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
 import { Layer, useToast } from "@/core/ui/kit.ts"
+import { useLocked } from "@/core/ui/use-locked.ts"
 import { type Calls, callsOf } from "../calls.ts"
 import type { CallHandle } from "../shared/call-handle.ts"
 import { AddToCallSheet } from "./add-to-call-sheet.tsx"
@@ -107,7 +107,7 @@ function CallScreens({ calls, me }: { calls: Calls; me: User }) {
 /** What is left of a call whose screen can't be drawn. */
 function BrokenCall({ onHangup, onRetry }: { onHangup: () => void; onRetry: () => void }) {
   return (
-    <Layer>
+    <Layer overLock>
       <div className={`call-mini ${css.pill}`}>
         <b>Звонок идёт</b>
         <button type="button" className="btn sm" onClick={onRetry}>

@@ -152,7 +152,7 @@ export function CallOverlay(props: CallOverlayProps) {
   )
 
   return (
-    <Layer>
+    <Layer overLock>
       <Frame {...{ isPill, pip, level }} onRestore={() => setMinimised(false)}>
         {sound}
         {stage}

@@ -20,7 +20,7 @@ export function CallWaitingBanner({ waiting, onDecline, onAnswer, compact }: Pro
   const isVideo = call_type === "video"
   const zIndex = levelAbove(LEVELS.overCall)
   return (
-    <Layer>
+    <Layer overLock>
       {compact ? (
         <div className={cls("call-banner floating", css.banner, css.compact)} style={{ zIndex }} role="alert">
           {name} звонит

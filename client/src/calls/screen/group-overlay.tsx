@@ -55,7 +55,7 @@ export function GroupCallOverlay(props: GroupOverlayProps) {
   else if (call.voice) content = <VoiceRoom {...shared} onMinimise={onMinimise} />
   else content = <Talk {...shared} onMinimise={onMinimise} />
   return (
-    <Layer>
+    <Layer overLock>
       {/* Outside all views: a picture that comes or goes must not interrupt what is said. */}
       {tiles
         .flatMap(({ stream }) => stream?.getAudioTracks() ?? [])

@@ -1,5 +1,6 @@
 import { latest } from "@/core/base/async.ts"
 import { listen } from "@/core/base/window-events.ts"
+import { onLook } from "@/core/chats/looking.ts"
 import { holdChatKey } from "./chat-key.ts"
 import type { Conversation, ConversationActions } from "./conversation.ts"
 import { removeExpired } from "./expiry.ts"
@@ -84,9 +85,6 @@ export function createConversation(options: OpenChatOptions): Conversation {
 
   const start = () => {
     if (stops.length) return
-    const onLook = () => marks.markSeen()
-    document.addEventListener("visibilitychange", onLook)
-    window.addEventListener("focus", onLook)
     stops = [
       begin.stop,
       followEvents(chat, (row, message) => {
@@ -117,9 +115,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
       listen("vm:outbox-refused", ({ chat_id, client_id, error, code }) => {
         if (chat_id === chat.id) sealed.markRefused(client_id, error, code === MESSAGE_GONE)
       }),
-      () => document.removeEventListener("visibilitychange", onLook),
-      () => window.removeEventListener("focus", onLook),
-      listen("vm:unlocked", onLook),
+      onLook(marks.markSeen),
       cache.write,
     ]
     void open()

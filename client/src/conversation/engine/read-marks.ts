@@ -1,17 +1,12 @@
 import { changeChat, mapChanged } from "@/core/chats/chat-list.ts"
-import { clearChatNotifications, isNative } from "@/core/native/native.ts"
+import { isLookingAt } from "@/core/chats/looking.ts"
+import { clearChatNotifications } from "@/core/native/native.ts"
 import { api } from "@/core/net/api.ts"
 import { lastServerId } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
 import { rerun } from "./rerun.ts"
 
 const VIEWS_BATCH = 100
-
-/** Whether the person can see what comes in. Behind the app lock an open chat goes on, unseen. */
-const isAppFocused = () =>
-  document.visibilityState === "visible" &&
-  !document.body.classList.contains("vm-locked") &&
-  (isNative || !document.hasFocus || document.hasFocus())
 
 /** `getTopic`: the part of the group that is shown; null: all of it. */
 export function createReadMarks(chat: OpenChat, getTopic: () => number | null) {
@@ -42,7 +37,7 @@ export function createReadMarks(chat: OpenChat, getTopic: () => number | null) {
     const rows = chat.store.getState().messages.filter(({ topic_id }) => (topic_id ?? 0) === topic)
     const id = lastServerId(rows) ?? 0
     const before = topicMarks.get(topic) ?? marked
-    if (id <= before || !isAppFocused() || !chat.isAtBottom()) return
+    if (id <= before || !isLookingAt(chat.id) || !chat.isAtBottom()) return
     topicMarks.set(topic, id)
     const body = { up_to_message_id: id, topic_id: topic }
     api(`/api/chats/${chat.id}/read`, { method: "POST", body }).catch(() => topicMarks.set(topic, before))
@@ -54,7 +49,7 @@ export function createReadMarks(chat: OpenChat, getTopic: () => number | null) {
       const topic = getTopic()
       if (topic !== null) return markTopic(topic)
       const id = lastServerId(chat.store.getState().messages)
-      if (id === undefined || id <= marked || !isAppFocused() || !chat.isAtBottom()) return
+      if (id === undefined || id <= marked || !isLookingAt(chat.id) || !chat.isAtBottom()) return
       marked = id
       chat.app().setChats((chats) =>
         changeChat(chats, chat.id, (one) => ({

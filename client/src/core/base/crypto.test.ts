@@ -142,8 +142,8 @@ test("fingerprints that people compare keep their leading zeros", () => {
     expect(number).toMatch(/^\d{5}( \d{5}){5}$/)
     expect(number.split(" ").map(Number)).toEqual([0, 2, 4, 6, 8, 10].map((at) => hash.readUInt16BE(at)))
     const digits = checkDigits(base64url.enc(pub))
-    expect(digits).toMatch(/^\d{4}$/)
-    expect(Number(digits)).toBe(hash.readUInt16BE(0) % 10_000)
+    expect(digits).toMatch(/^\d{4}( \d{4}){3}$/)
+    expect(digits.split(" ").map(Number)).toEqual([0, 2, 4, 6].map((at) => hash.readUInt16BE(at) % 10_000))
   }
 })
 

@@ -129,10 +129,13 @@ export function safetyNumber(identityPub: string): string {
   return [0, 2, 4, 6, 8, 10].map((at) => String(uint16(hash, at)).padStart(5, "0")).join(" ")
 }
 
-/** Four digits that both devices of a QR sign-in show. */
+/**
+ * What both devices of a QR sign-in show, in groups of four digits. Older devices show the first group only, for which
+ * a server finds another key in seconds.
+ */
 export function checkDigits(pub: string): string {
   const hash = sha256(base64.dec(base64url.toStd(pub)))
-  return String(uint16(hash, 0) % 10_000).padStart(4, "0")
+  return [0, 2, 4, 6].map((at) => String(uint16(hash, at) % 10_000).padStart(4, "0")).join(" ")
 }
 
 export function sdpFingerprint(sdp: string | null | undefined): string | null {

@@ -11,10 +11,16 @@ export function silence(started?: HTMLMediaElement): void {
 
 function onStart({ target }: Event): void {
   const started = target as HTMLMediaElement
+  if (!isHeard(started)) return
+  silence(started)
   // Behind the app lock nothing speaks, the next voice message neither.
-  if (isHeard(started)) silence(document.body.classList.contains("vm-locked") ? undefined : started)
+  if (document.body.classList.contains("vm-locked")) started.pause()
 }
 
-// These events don't bubble, but they can be caught on their way down.
-document.addEventListener("play", onStart, true)
-document.addEventListener("volumechange", onStart, true)
+/** For what is not in the page, and yet plays. */
+export function hearIn(root: EventTarget): void {
+  // These events don't bubble, but they can be caught on their way down.
+  root.addEventListener("play", onStart, true)
+  root.addEventListener("volumechange", onStart, true)
+}
+if (typeof document !== "undefined") hearIn(document)

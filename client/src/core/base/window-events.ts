@@ -31,7 +31,8 @@ export interface WindowEvents {
   "vm:open-join": string
   "vm:open-deal": { seller: string; amount: string; title: string }
   "vm:open-shop": string
-  "vm:open-handle": string
+  /** `outside`: an address led to it that any other page or app can have opened. */
+  "vm:open-handle": string | { handle: string; outside: true }
   "vm:open-qr": { code: string; pub: string }
   "vm:open-product": string | { key: string; deal: number }
   /** A link's token. Whoever has pressed "Войти" already isn't asked again. */

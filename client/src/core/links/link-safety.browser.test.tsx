@@ -51,7 +51,7 @@ test.each([
 })
 
 const opened = vi.spyOn(window, "open").mockReturnValue(null)
-const handles: string[] = []
+const handles: unknown[] = []
 listen("vm:open-handle", (name) => handles.push(name))
 let remove: () => void
 /** What the interceptor leaves to the browser arrives here, and stops. */

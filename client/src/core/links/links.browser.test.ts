@@ -59,7 +59,7 @@ afterEach(() => vi.useRealTimers())
 
 test("a route that comes before the shell waits for it; the last one wins", () => {
   vi.useFakeTimers()
-  const opened: string[] = []
+  const opened: unknown[] = []
   const stop = listen("vm:open-handle", (name) => opened.push(name))
   deliverRoute({ kind: "handle", value: "first" })
   deliverRoute({ kind: "handle", value: "second" })

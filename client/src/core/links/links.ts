@@ -1,7 +1,7 @@
 import { apiBases } from "../net/mirrors.ts"
 
 export { installLinkInterceptor } from "./link-safety.ts"
-export { deliverRoute, internalRoute, openInternal, type RouteTarget, shellTakesRoutes } from "./routes.ts"
+export { deliverRoute, fromOutside, internalRoute, openInternal, type RouteTarget, shellTakesRoutes } from "./routes.ts"
 
 const HTML_ENTITIES = new Map([
   ["amp", "&"],

@@ -99,6 +99,12 @@ export function openInternal(route: RouteTarget | null | undefined): boolean {
   return true
 }
 
+/** The route as an address from outside leads to it: the person hasn't pressed anything here yet. */
+export const fromOutside = (route: RouteTarget): RouteTarget =>
+  route.kind === "handle" && typeof route.value === "string"
+    ? { kind: "handle", value: { handle: route.value, outside: true } }
+    : route
+
 let parkedRoute: RouteTarget | null = null
 let routesTaken = false
 

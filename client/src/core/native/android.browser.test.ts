@@ -32,7 +32,7 @@ test("the shell's events reach the page", async () => {
   const root = document.documentElement
   expect(root.classList.contains("native") && root.classList.contains("native-android")).toBe(true)
   expect(shell.callsOf("GameOrientation.lock")).toEqual([{ orientation: "portrait" }])
-  expect(seen.splice(0)).toEqual([["vm:open-handle", "first_friend"]])
+  expect(seen.splice(0)).toEqual([["vm:open-handle", { handle: "first_friend", outside: true }]])
 
   // One inviter for good; the same link opens as often as it is tapped.
   const link = `${location.origin}/@second_friend`

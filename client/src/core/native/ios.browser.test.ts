@@ -9,7 +9,7 @@ shell.answer("App.getLaunchUrl", { url: link })
 const { initNative } = await import("../session/init-native.ts")
 const { clearIosNotifications, retryIosNotificationClear } = await import("./native.ts")
 const { shellTakesRoutes } = await import("../links/routes.ts")
-const opened: string[] = []
+const opened: unknown[] = []
 listen("vm:open-handle", (name) => opened.push(name))
 shellTakesRoutes()
 await initNative()
@@ -42,7 +42,7 @@ afterEach(() => {
 test("the link that launched the app opens once, a tapped one always", () => {
   expect(opened).toEqual([])
   shell.raise("App", "appUrlOpen", { url: link })
-  expect(opened).toEqual(["old_friend"])
+  expect(opened).toEqual([{ handle: "old_friend", outside: true }])
 })
 
 test.each([

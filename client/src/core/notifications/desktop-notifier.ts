@@ -12,6 +12,7 @@ import { loadConversation } from "../chats/conversation-loader.ts"
 import { internalRoute } from "../links/routes.ts"
 import { api } from "../net/api.ts"
 import { mediaUrl } from "../net/mirrors.ts"
+import { isLocked } from "../ui/use-locked.ts"
 import { fetchChatKey } from "../vault/chat-keys.ts"
 import { type DesktopNotice, inQuietHours, isMuteActive } from "./desktop-notifications.ts"
 import { openNotified } from "./open-notified.ts"
@@ -47,7 +48,6 @@ interface Notice {
 }
 
 const chatTag = (chatId: number) => `chat-${chatId}`
-const isLocked = () => document.body.classList.contains("vm-locked")
 
 /** Where the first button of a service message leads that stays in the app. */
 const buttonLink = ({ meta }: Message) => meta?.buttons?.find(({ url }) => url && internalRoute(url))?.url ?? undefined

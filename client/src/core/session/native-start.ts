@@ -2,7 +2,7 @@ import { registerPlugin } from "@capacitor/core"
 import { isAndroidNative, runtimePlatform } from "../base/platform.ts"
 import { readKey, writeKey } from "../base/storage.ts"
 import { raise } from "../base/window-events.ts"
-import { deliverRoute, internalRoute } from "../links/routes.ts"
+import { deliverRoute, fromOutside, internalRoute } from "../links/routes.ts"
 import { onCallSessionEvent, restoreSpeaker } from "../native/call-session.ts"
 import { installIosEdgeBack } from "../native/edge-back.ts"
 import { ask, type PluginEvents, plugin, tell } from "../native/plugin.ts"
@@ -36,7 +36,7 @@ function openLink(link: string): void {
   const inviter = inviterIn(link)
   if (inviter && !readKey("vm_ref")) writeKey("vm_ref", inviter)
   const route = internalRoute(link)
-  if (route) deliverRoute(route)
+  if (route) deliverRoute(fromOutside(route))
 }
 
 /** Returns whether the link is new to this tab: a reloaded page gets the link that launched the app once more. */

@@ -7,6 +7,7 @@ import { useLeave } from "./leave.ts"
 import { useModalFocus } from "./modal-focus.ts"
 import { LEVELS, levelAbove } from "./overlays.ts"
 import { useDismiss } from "./use-dismiss.ts"
+import { useSettled } from "./use-settled.ts"
 
 export interface ConfirmQuestion {
   title?: string
@@ -15,6 +16,8 @@ export interface ConfirmQuestion {
   danger?: boolean
   /** Only tells something: there is nothing to refuse. */
   alert?: boolean
+  /** An address from outside has led to this question. */
+  outside?: boolean
 }
 
 export interface TextQuestion extends ConfirmQuestion {
@@ -87,7 +90,8 @@ export function DialogHost() {
 
 function Question({ request, onDone }: { request: DialogRequest; onDone: () => void }) {
   const [value, setValue] = useState(request.initial ?? "")
-  const blocked = request.kind === "text" && Boolean(request.required) && !value.trim()
+  const settled = useSettled(request.outside === true)
+  const blocked = !settled || (request.kind === "text" && Boolean(request.required) && !value.trim())
 
   const onCancel = () => {
     onDone()

@@ -1,14 +1,23 @@
 import { type ReactNode, type SyntheticEvent, useLayoutEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
+import { useOutOfPage } from "./take-out.ts"
+import { useLocked } from "./use-locked.ts"
 
 // React events climb to the component that drew the layer: a press in a sheet must not press the row it belongs to.
 const stop = (event: SyntheticEvent) => event.stopPropagation()
 
 let drawn = 0
 
+interface Props {
+  /** Also while the app is locked: a call. */
+  overLock?: boolean
+  children?: ReactNode
+}
+
 /** Draws above the app's own tree, at the end of the page body. */
-export function Layer({ children }: { children?: ReactNode }) {
+export function Layer({ overLock, children }: Props) {
   const container = useRef<HTMLDivElement>(null)
+  const locked = useLocked()
   const [order] = useState(() => ++drawn)
 
   // Of two that are drawn at once the page gets the inner one first, which would then lie below the one it belongs to.
@@ -21,6 +30,7 @@ export function Layer({ children }: { children?: ReactNode }) {
     later.before(own)
     if (own.contains(focused)) (focused as HTMLElement).focus({ preventScroll: true })
   }, [order])
+  useOutOfPage(container, locked && !overLock)
 
   if (typeof document === "undefined") return children
   return createPortal(

@@ -1,4 +1,5 @@
 import { isNative, runtimePlatform } from "../base/platform.ts"
+import { isLocked } from "./use-locked.ts"
 
 const iosShell = isNative && runtimePlatform === "ios"
 
@@ -58,7 +59,8 @@ export function levelAbove(own: number): number {
 export function whenScreenFree(run: () => void, everyMs = 2000): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const check = () => {
-    if (document.visibilityState === "visible" && !document.querySelector(ANY_OVERLAY)) run()
+    // Behind the app lock overlays are open that the page doesn't hold.
+    if (document.visibilityState === "visible" && !isLocked() && !document.querySelector(ANY_OVERLAY)) run()
     else timer = setTimeout(check, everyMs)
   }
   check()

@@ -141,16 +141,16 @@ test("every overlay lies at its level, and a sheet above the one that fills the 
   expect(getComputedStyle(sheet()!.parentElement!).zIndex).toBe("95")
 })
 
-test("what waits for a free screen runs when the last overlay is gone; a lock only hides them", async () => {
+test("what waits for a free screen runs when the last overlay is gone; a lock only takes them out", async () => {
   const [run, cancelled] = [vi.fn(), vi.fn()]
   const screen = await render(<Sheet open title="Лист" />)
   whenScreenFree(run, 20)
   whenScreenFree(cancelled, 20)()
   document.body.classList.add("vm-locked")
-  expect(sheet()!.checkVisibility()).toBe(false)
-  document.body.classList.remove("vm-locked")
-  expect(sheet()!.checkVisibility()).toBe(true)
+  await expect.poll(sheet).toBeNull()
   await sleep(60)
+  document.body.classList.remove("vm-locked")
+  await expect.poll(() => sheet()?.checkVisibility()).toBe(true)
   expect(run).not.toHaveBeenCalled()
   await screen.unmount()
   await expect.poll(() => run).toHaveBeenCalledOnce()

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react"
 import { isNative } from "../base/platform.ts"
+import { isLocked } from "./use-locked.ts"
 
 interface Dismissable {
   level: number
@@ -13,7 +14,7 @@ let opened = 0
 
 function topmost(): Dismissable | undefined {
   // The hidden app must not change under the lock screen.
-  if (document.body.classList.contains("vm-locked")) return undefined
+  if (isLocked()) return undefined
   return [...open].sort((a, b) => a.level - b.level || a.order - b.order).at(-1)
 }
 

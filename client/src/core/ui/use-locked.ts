@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from "react"
 
-const isLocked = () => document.body.classList.contains("vm-locked")
+/** Whether the app lock stands before everything but the call. */
+export const isLocked = () => document.body.classList.contains("vm-locked")
 
 function watch(onChange: () => void): () => void {
   const observer = new MutationObserver(onChange)
@@ -8,5 +9,4 @@ function watch(onChange: () => void): () => void {
   return () => observer.disconnect()
 }
 
-/** Whether the app lock stands before everything but the call. */
 export const useLocked = (): boolean => useSyncExternalStore(watch, isLocked)

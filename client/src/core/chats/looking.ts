@@ -1,0 +1,46 @@
+import { isNative } from "../base/platform.ts"
+import { listen } from "../base/window-events.ts"
+import { isLocked } from "../ui/use-locked.ts"
+import { watchSettled } from "../ui/use-settled.ts"
+
+/** A chat that an address from outside has opened, until the person presses something. */
+let unasked: number | null = null
+const watchers = new Set<() => void>()
+
+/** Any web page can lead here: who wrote in the chat must not learn from that alone that the person was on it. */
+export function openedFromOutside(chatId: number): void {
+  unasked = chatId
+  let settled = false
+  const stop = watchSettled((now) => {
+    settled = now
+  })
+  const onPress = () => {
+    if (!settled || isLocked()) return
+    stop()
+    window.removeEventListener("pointerdown", onPress, true)
+    window.removeEventListener("keydown", onPress, true)
+    if (unasked !== chatId) return
+    unasked = null
+    for (const look of watchers) look()
+  }
+  window.addEventListener("pointerdown", onPress, true)
+  window.addEventListener("keydown", onPress, true)
+}
+
+/** Whether the person can see what comes into the open chat. Behind the app lock it goes on, unseen. */
+export const isLookingAt = (chatId: number): boolean =>
+  document.visibilityState === "visible" && !isLocked() && (isNative || document.hasFocus()) && unasked !== chatId
+
+/** Calls back whenever the person may have begun to look. Returns the undo. */
+export function onLook(look: () => void): () => void {
+  watchers.add(look)
+  document.addEventListener("visibilitychange", look)
+  window.addEventListener("focus", look)
+  const stop = listen("vm:unlocked", look)
+  return () => {
+    watchers.delete(look)
+    document.removeEventListener("visibilitychange", look)
+    window.removeEventListener("focus", look)
+    stop()
+  }
+}

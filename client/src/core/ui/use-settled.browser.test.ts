@@ -1,0 +1,44 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { watchSettled } from "./use-settled.ts"
+
+let focused: boolean
+let told: boolean[]
+let stop: () => void
+const at = (name: string) => window.dispatchEvent(new Event(name))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  focused = true
+  told = []
+  vi.spyOn(document, "hasFocus").mockImplementation(() => focused)
+  stop = watchSettled((settled) => told.push(settled))
+})
+afterEach(() => {
+  stop()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+test("a press counts a second after the window over this one has gone", () => {
+  vi.advanceTimersByTime(1000)
+  focused = false
+  at("blur")
+  vi.advanceTimersByTime(5000)
+  focused = true
+  at("focus")
+  vi.advanceTimersByTime(999)
+  expect(told).toEqual([true, false])
+  vi.advanceTimersByTime(1)
+  expect(told).toEqual([true, false, true])
+})
+
+test("nor does one of many quick ones", () => {
+  for (let i = 0; i < 10; i++) {
+    vi.advanceTimersByTime(300)
+    at("pointerdown")
+  }
+  expect(told).toEqual([])
+  vi.advanceTimersByTime(1000)
+  at("pointerdown")
+  expect(told).toEqual([true])
+})
