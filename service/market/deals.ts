@@ -73,7 +73,7 @@ export function createDeal(app: Service, { notice = true, secret, ...deal }: New
   record.held = { sum, cashable }
   if (secret) handOver(app, record, secret)
   keepDeal(app, record)
-  if (notice) {
+  if (notice && !secret) {
     const hours = RULES.escrow.accept_hours
     tell(
       app,

@@ -26,14 +26,16 @@ export function DealProgress({ status }: { status: DealStatus }) {
   )
 }
 
+/** An account that is gone has none. */
+export const handleOf = ({ username }: Pick<DealSide, "username">) => (username ? `@${username}` : "удалённый аккаунт")
+
 /** The other side of the deal. */
 export function OtherSide({ side, isSeller }: { side: DealSide; isSeller: boolean }) {
-  const name = side.username ? `@${side.username}` : side.display_name
   return (
     <span className={css.side}>
       <Avatar user={side} size={18} />
       <span>
-        {isSeller ? "продавец" : "покупатель"} {name}
+        {isSeller ? "продавец" : "покупатель"} {handleOf(side)}
       </span>
     </span>
   )

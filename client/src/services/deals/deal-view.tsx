@@ -11,7 +11,7 @@ import { cls } from "@/core/ui/cls.ts"
 import { Sheet, Waiting } from "@/core/ui/kit.ts"
 import { fmtVlm } from "@/wallet/shared/money.ts"
 import { TalkField, TalkMessage } from "../shared/talk.tsx"
-import { DealProgress, OtherSide, StatusChip } from "./deal-bits.tsx"
+import { DealProgress, handleOf, OtherSide, StatusChip } from "./deal-bits.tsx"
 import { DealButtons } from "./deal-buttons.tsx"
 import { DealChecklist } from "./deal-checklist.tsx"
 import { DealGoods } from "./deal-goods.tsx"
@@ -96,7 +96,7 @@ function Deal({ deal, reload, onReply }: DealProps) {
         <h3>{title}</h3>
         {role === "arbiter" ? (
           <span className={css.side}>
-            покупатель @{buyer.username} · продавец @{seller.username}
+            покупатель {handleOf(buyer)} · продавец {handleOf(seller)}
           </span>
         ) : (
           <OtherSide side={isBuyer ? seller : buyer} isSeller={isBuyer} />
@@ -210,7 +210,7 @@ function Talk({ deal, canWrite, onSent }: TalkProps) {
         <TalkMessage
           key={messageId}
           own={user.id === myId}
-          author={role === "arbiter" ? "⚖️ арбитр" : `@${user.username}`}
+          author={role === "arbiter" ? "⚖️ арбитр" : handleOf(user)}
           isJudge={role === "arbiter"}
           {...{ text, file }}
           path={`/api/deals/${id}/files/${messageId}`}

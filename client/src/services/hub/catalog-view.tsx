@@ -150,14 +150,14 @@ function Tile({ product, sub, premium, onOpen }: TileProps) {
   return (
     <button type="button" className={cls(css.tile, stage === "soon" && css.soon)} onClick={onOpen}>
       <span className={css.icon}>{locked ? <Icon name="lock" size={20} /> : <HubIcon name={icon} />}</span>
+      <b>{title}</b>
+      {sub && <span className={css.sub}>{sub}</span>}
       <span className={css.badges}>
         {adult && <span className="chip red">18+</span>}
         {stage === "soon" && <span className="chip">скоро</span>}
         {stage === "beta" && <span className="chip green">бета</span>}
         {premium && <span className="chip amber">⭐</span>}
       </span>
-      <b>{title}</b>
-      {sub && <span className={css.sub}>{sub}</span>}
     </button>
   )
 }

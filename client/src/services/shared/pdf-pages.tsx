@@ -16,6 +16,9 @@ export const PDF_PAGE_LIMIT = 50
 /** Some phones draw nothing at all on a larger canvas. */
 const MOST_PIXELS = 2 ** 24
 
+/** Of a picture in it. A scan of a whole sheet has half as many. */
+const maxImageSize = 2 ** 26
+
 const folder = (name: string) => new URL(`/pdf/${name}/`, location.href).href
 
 interface Opened {
@@ -42,7 +45,7 @@ export function PdfPages({ blob, zoom }: Props) {
       // The library types its own option wrongly.
       const worker = new pdf.PDFWorker({ port: port as never })
       const [wasmUrl, standardFontDataUrl] = [folder("wasm"), folder("fonts")]
-      task = pdf.getDocument({ data, worker, isEvalSupported: false, wasmUrl, standardFontDataUrl })
+      task = pdf.getDocument({ data, worker, isEvalSupported: false, maxImageSize, wasmUrl, standardFontDataUrl })
       const file = await task.promise
       const numbers = Array.from({ length: Math.min(file.numPages, PDF_PAGE_LIMIT) }, (_, index) => index + 1)
       const pages = await Promise.all(numbers.map((number) => file.getPage(number)))
