@@ -172,4 +172,27 @@ test("a giveaway reaches its group although nobody waited for its answer, and is
   await claim.click()
   await expect(boris.page.getByText("Вы получили +50 USDT VLM")).toBeVisible()
   expect([await balanceOf(anna), await balanceOf(boris)]).toEqual([0, 150])
+
+  // As much as that asks for the password, and is paid once although the answer to it is lost.
+  await boris.page.getByRole("button", { name: "Назад" }).click()
+  await openTab(boris, "Кошелёк")
+  await boris.page.getByRole("button", { name: "Перевести" }).click()
+  const transfer = sheetOf(boris.page, "Перевести")
+  await transfer.getByLabel("Получатель").fill(anna.user.username)
+  await transfer.getByLabel("Сумма").fill("120")
+  let isLost = false
+  await boris.page.route("**/api/vlm/transfer", async (route) => {
+    const response = await route.fetch()
+    if (isLost || !response.ok()) return route.fulfill({ response })
+    isLost = true
+    await route.abort()
+  })
+  for (const outcome of ["Нет соединения с сервером", "Отправлено 120 USDT VLM"]) {
+    await transfer.getByRole("button", { name: "Перевести 120 USDT VLM" }).click()
+    await confirm(boris.page, "Подтвердите перевод", "Перевести")
+    await boris.page.getByLabel("Пароль").fill(boris.password)
+    await boris.page.keyboard.press("Enter")
+    await hasSaid(boris.page, outcome)
+  }
+  expect([await balanceOf(anna), await balanceOf(boris)]).toEqual([120, 30])
 })
