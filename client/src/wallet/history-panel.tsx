@@ -64,9 +64,7 @@ function TxRow({ tx, ...view }: Props & { tx: WalletTx }) {
     <Row
       left={<TxIcon {...txIcon(tx)} />}
       title={<span className={css.clamp}>{txTitle(tx)}</span>}
-      sub={
-        <span className={css.clamp}>{[txDetails(tx), formatListTime(tx.created_at)].filter(Boolean).join(" · ")}</span>
-      }
+      sub={[txDetails(tx), formatListTime(tx.created_at)].filter(Boolean).join(" · ")}
       right={
         <span className={css.amount}>
           <b className={isOff ? css.off : tx.direction === "in" ? css.enough : undefined}>
