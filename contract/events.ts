@@ -2,6 +2,7 @@ import type { IceServer, SessionEvents } from "./auth.ts"
 import type { BotEvents } from "./bots.ts"
 import type { BroadcastEvents, BroadcastSignals, LiveInfo } from "./broadcasts.ts"
 import type { CallCheck, CallEvents, CallSignals } from "./calls.ts"
+import type { CasinoEvents, CasinoSignals, FeedEntry } from "./casino.ts"
 import type { CommentEvents } from "./channels.ts"
 import type { ChatEvents, ChatSignals } from "./chat.ts"
 import type { DealEvents } from "./deals.ts"
@@ -31,9 +32,10 @@ export interface SocketEvents
     StoryEvents,
     TopicEvents,
     CallEvents,
+    CasinoEvents,
     P2PEvents,
     ScheduledEvents {
-  "vlm:updated": { reason?: string }
+  "vlm:updated": { reason?: string; balances?: { VLM?: number } }
   notice: { text?: string }
 }
 
@@ -41,6 +43,7 @@ export interface SocketEvents
 export interface ClientEvents
   extends BroadcastSignals,
     CallSignals,
+    CasinoSignals,
     ChatSignals,
     GroupCallSignals,
     LiveSignals,
@@ -54,6 +57,7 @@ export interface Acknowledgements {
   "adultcam:start": { viewers?: number; error?: string }
   "call:add": RoomAnswer
   "call:check": CallCheck
+  "casino:join": { feed?: FeedEntry[] }
   "gcall:invite": { ok?: boolean; error?: string }
   "gcall:link": RoomAnswer
   "gcall:mod": { ok?: boolean; error?: string }

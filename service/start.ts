@@ -8,6 +8,7 @@ import * as base from "./base/routes.ts"
 import { createService, type Family, type ServiceOptions } from "./base/service.ts"
 import { largeCallServer } from "./calls/large-calls.ts"
 import * as calls from "./calls/routes.ts"
+import * as casino from "./casino/routes.ts"
 import * as chats from "./chats/routes.ts"
 import * as exchange from "./exchange/routes.ts"
 import * as market from "./market/routes.ts"
@@ -18,7 +19,7 @@ import { testRoutes } from "./test-routes.ts"
 import * as wallet from "./wallet/routes.ts"
 
 export const families: Family[] = [
-  ...[base, people, chats, social, account, calls, wallet, exchange, market].flatMap((folder) =>
+  ...[base, people, chats, social, account, calls, wallet, exchange, market, casino].flatMap((folder) =>
     Object.values<Family>(folder),
   ),
   // Takes every address that nobody before it did.

@@ -1,6 +1,7 @@
 import { serverTime } from "./base/clock.ts"
 import { pauseRelay } from "./base/ice.ts"
 import type { Service } from "./base/service.ts"
+import { changeHouse } from "./casino/players.ts"
 import { announceChat } from "./chats/chat-ops.ts"
 import { chatStore } from "./chats/chat-store.ts"
 
@@ -37,6 +38,8 @@ export function testRoutes(app: Service) {
         }
       : sendTo
   })
+  // Pauses its games, or gives its rules a newer edition.
+  http.open.post("/test/casino", ({ body }) => void changeHouse(app, body))
   // What only the service's own staff can do to a chat, such as `banned`.
   http.open.post("/test/chat", ({ body }) => {
     const { chat_id, ...fields } = body

@@ -4,7 +4,9 @@ import type { Service } from "../base/service.ts"
 
 const KEEP_MS = 48 * 3600 * 1000
 const NAME = /^[a-z0-9_]{3,32}$/
-const PROMOS: PromoReply[] = [{ code: "SPRING24", wheel: { top: 100, spins_top: 50, days: 7 } }]
+const PROMOS: PromoReply[] = [{ code: "SPRING24", wheel: { top: 250, spins_top: 200, days: 7 } }]
+
+export const findPromo = (code: string | undefined) => PROMOS.find((promo) => promo.code === code?.trim().toUpperCase())
 
 /** A phone that opened an invitation is known again by its network and its screen when the app starts there. */
 export function invitations({ http, state, clock }: Service) {
@@ -22,7 +24,7 @@ export function invitations({ http, state, clock }: Service) {
   })
 
   http.open.get("/api/ref/promo/:code", ({ params }) => {
-    const promo = PROMOS.find(({ code }) => code === params.code!.toUpperCase())
+    const promo = findPromo(params.code)
     if (!promo) throw notFound("Такого промокода нет")
     return promo
   })

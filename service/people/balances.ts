@@ -54,6 +54,9 @@ interface Payment extends EntryInfo {
   sum: number
 }
 
+/** Each hears of every change of a balance, in the same moment. */
+export const entryListeners = shared<((entry: BalanceEntry) => void)[]>(() => [])
+
 /** Everybody can try out what costs something. */
 const START = 100 * MILLION
 
@@ -77,11 +80,15 @@ function balance(app: Service, userId: number): BalanceRecord {
 export const balanceOf = (app: Service, userId: number): number => balance(app, userId).sum
 export const cashableOf = (app: Service, userId: number): number => balance(app, userId).cashable
 
+const tellBalance = (app: Service, userId: number, reason: TxType) =>
+  app.sockets.sendTo(userId, "vlm:updated", () => ({ reason, balances: { VLM: balanceOf(app, userId) / MILLION } }))
+
 function change(app: Service, userId: number, payment: Payment, cashable: number): BalanceEntry {
   const old = balance(app, userId)
   balances(app).put({ id: userId, sum: old.sum + payment.sum, cashable: old.cashable + cashable })
   const entry = write(app, userId, payment)
-  app.sockets.sendTo(userId, "vlm:updated", () => ({ reason: payment.type }))
+  tellBalance(app, userId, payment.type)
+  for (const hear of entryListeners(app)) hear(entry)
   return entry
 }
 
@@ -135,7 +142,7 @@ export function settleEntry(
   const { id, sum, cashable } = balance(app, entry.user_id)
   const { held = { sum: 0, cashable: 0 } } = outcome ?? {}
   balances(app).put({ id, sum: sum + held.sum, cashable: cashable + held.cashable })
-  app.sockets.sendTo(id, "vlm:updated", () => ({ reason: entry.type }))
+  tellBalance(app, id, entry.type)
 }
 
 /** Each tells how much of a person's coins its family keeps frozen, in millionths. */

@@ -65,7 +65,7 @@ test.describe("a computer", () => {
   test("shows a promo code with what it opens", async ({ page, context }) => {
     await context.grantPermissions(["clipboard-read", "clipboard-write"])
     await page.goto("/get/?ref=spring24&promo=1")
-    await expect(page.getByText("приветственное колесо: до 100 USDT VLM бонусом или до 50 фриспинов")).toBeVisible()
+    await expect(page.getByText("приветственное колесо: до 250 USDT VLM бонусом или до 200 фриспинов")).toBeVisible()
     await page.getByRole("button", { name: "Скопировать" }).click()
     await expect(page.getByRole("button", { name: "Скопировано" })).toBeVisible()
     expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("SPRING24")

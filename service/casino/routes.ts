@@ -1,0 +1,7 @@
+export { bonuses } from "./bonuses.ts"
+export { feed } from "./feed.ts"
+export { covers } from "./games.ts"
+export { legal } from "./legal.ts"
+export { lobby } from "./lobby.ts"
+export { provider } from "./provider.ts"
+export { rating } from "./rating.ts"
