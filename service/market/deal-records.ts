@@ -74,6 +74,9 @@ export const dealIndexes = shared((app) => {
 
 export const partiesOf = ({ buyer_id, seller_id }: DealRecord) => [buyer_id, seller_id]
 
+/** Files and goods: once it is decided, they are no longer the team's business. */
+export const mayLookInto = ({ status }: DealRecord, role: DealRole) => role !== "arbiter" || status === "disputed"
+
 /** The team decides between others, never in deals of its own. */
 export function roleIn(deal: DealRecord, user: UserRecord): DealRole | undefined {
   if (user.id === deal.buyer_id) return "buyer"

@@ -19,7 +19,7 @@ import { chatStore } from "../chats/chat-store.ts"
 import { MILLION, readAmount } from "../people/balances.ts"
 import { sendPush } from "../people/push.ts"
 import { receiverOf } from "../wallet/receivers.ts"
-import { dealIndexes, dealMessages, dealsTable, isActive, partiesOf, roleIn } from "./deal-records.ts"
+import { dealIndexes, dealMessages, dealsTable, isActive, mayLookInto, partiesOf, roleIn } from "./deal-records.ts"
 import { TEMPLATES } from "./deal-templates.ts"
 import { dealFor, reputationOf, summaryFor } from "./deal-views.ts"
 import {
@@ -213,8 +213,7 @@ export function deals(app: Service) {
   http.get(`${DEAL}/files/:message{[0-9]+}`, (call) => {
     const { deal, role } = openDeal(call)
     const message = messages(deal.id).find(({ id }) => id === Number(call.params.message))
-    const isClosed = role === "arbiter" && deal.status !== "disputed"
-    if (!message?.stored || isClosed) throw notFound("Файл недоступен")
+    if (!message?.stored || !mayLookInto(deal, role)) throw notFound("Файл недоступен")
     return fileResponse(state, message.stored)
   })
 

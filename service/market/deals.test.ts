@@ -132,7 +132,7 @@ test("the team reads and decides only what is disputed between others", async ()
   expect([await reads(), await listed()]).toEqual([[200, 200], [deal.id]])
   await expect(tell(buyer, deal, "resolve", { action: "refund" })).rejects.toMatchObject({ status: 403 })
   await expect(tell(team, deal, "resolve", { action: "split", seller_pct: 101 })).rejects.toMatchObject({ status: 400 })
-  await tell(team, deal, "resolve", { action: "split", seller_pct: 25 })
+  expect((await tell(team, deal, "resolve", { action: "split", seller_pct: 25 })).has_secret).toBe(false)
   expect([await reads(), await listed()]).toEqual([[409, 404], []])
   expect(await balances(buyer, seller)).toEqual([94.85, 105])
 

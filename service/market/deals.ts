@@ -6,7 +6,7 @@ import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { type EntryInfo, give, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
-import { type DealRecord, dealsTable, isActive, partiesOf } from "./deal-records.ts"
+import { type DealRecord, dealsTable, isActive, mayLookInto, partiesOf } from "./deal-records.ts"
 
 const HOUR = 3_600_000
 const NOTHING: Held = { sum: 0, cashable: 0 }
@@ -226,8 +226,7 @@ export function giveSecret(app: Service, deal: DealRecord, role: DealRole, secre
 }
 
 export function readSecret(app: Service, deal: DealRecord, role: DealRole): string {
-  // Decided, it is no longer the team's business.
-  if (!deal.secret || role === "seller" || (role === "arbiter" && deal.status !== "disputed")) throw changed()
+  if (!deal.secret || role === "seller" || !mayLookInto(deal, role)) throw changed()
   if (role === "buyer" && !deal.secret_revealed_at) {
     deal.secret_revealed_at = app.clock.stamp()
     // The time to look at it begins only now.

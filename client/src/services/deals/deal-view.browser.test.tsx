@@ -1,0 +1,55 @@
+import type { DealReply, EscrowDeal } from "@contract/deals.ts"
+import { expect, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import { render } from "vitest-browser-react"
+import { createStore } from "zustand/vanilla"
+import type { AppStore } from "@/core/chats/app-store.ts"
+import { api } from "@/core/net/api.ts"
+import { getBase } from "@/core/net/mirrors.ts"
+import { saveSession } from "@/core/net/session.ts"
+import { AppContext } from "@/core/session/use-app.ts"
+import { ToastProvider } from "@/core/ui/kit.ts"
+import { newPerson } from "../../../../tests/harness/people.ts"
+import { DealButtons } from "./deal-buttons.tsx"
+import { DealChecklist } from "./deal-checklist.tsx"
+
+async function newDeal(): Promise<EscrowDeal> {
+  const [buyer, seller] = await Promise.all([newPerson(getBase()), newPerson(getBase())])
+  saveSession(buyer.tokens)
+  const body = { seller: seller.user.username, amount: 5, title: "Ключ", checklist: ["Подошёл", "Не занят"] }
+  return (await api<DealReply>("/api/deals", { method: "POST", body })).deal
+}
+
+test("the seller accepts just as the buyer cancels: nothing is paid by that press", async () => {
+  const deal = await newDeal()
+  const act = vi.fn(async () => true)
+  const app = createStore(() => ({ user: { id: 1 } })) as unknown as AppStore
+  const buttons = (status: EscrowDeal["status"]) => (
+    <AppContext value={app}>
+      <DealButtons deal={{ ...deal, status }} busy={false} act={act} />
+    </AppContext>
+  )
+  const screen = await render(buttons("funded"))
+  const cancel = page.getByRole("button", { name: "Отменить сделку" })
+  const { left, top } = cancel.element().getBoundingClientRect()
+  await screen.rerender(buttons("accepted"))
+  const press = () => (document.elementFromPoint(left + 9, top + 9) as HTMLElement).click()
+  press()
+  const pay = page.getByRole("button", { name: "Подтвердить получение" })
+  await pay.click()
+  expect(act.mock.calls).toEqual([[`/api/vlm/escrow/${deal.id}/release`]])
+  press()
+  expect(act).toHaveBeenCalledOnce()
+})
+
+test("of two quick ticks both stay", async () => {
+  const deal = await newDeal()
+  await render(
+    <ToastProvider>
+      <DealChecklist deal={deal} canTick onReply={() => {}} />
+    </ToastProvider>,
+  )
+  for (const { text } of deal.checklist) (page.getByLabelText(text).element() as HTMLElement).click()
+  const ticks = async () => (await api<DealReply>(`/api/deals/${deal.id}`)).deal.checklist.map(({ done }) => done)
+  await expect.poll(ticks).toEqual([true, true])
+})
