@@ -81,6 +81,7 @@ const ICONS: Record<string, string> = {
   timer: "stopwatch",
   bot: "robot-face",
   star: "star",
+  heart: "heart",
   coin: "M3 12a9 9 0 1 0 18 0a9 9 0 1 0 -18 0M6.5 12a5.5 5.5 0 1 0 11 0a5.5 5.5 0 1 0 -11 0M10.4 10.8l1.6 2.6l1.6 -2.6",
   dice: "dice-5",
   grid: "layout-grid",
