@@ -5,6 +5,7 @@ import type { CallCheck, CallEvents, CallSignals } from "./calls.ts"
 import type { CasinoEvents, CasinoSignals, FeedEntry } from "./casino.ts"
 import type { CommentEvents } from "./channels.ts"
 import type { ChatEvents, ChatSignals } from "./chat.ts"
+import type { DatingEvents } from "./dating.ts"
 import type { DealEvents } from "./deals.ts"
 import type { FolderEvents } from "./folders.ts"
 import type { GroupCallEvents, GroupCallSignals, RoomAnswer } from "./group-calls.ts"
@@ -22,6 +23,7 @@ export interface SocketEvents
     BroadcastEvents,
     ChatEvents,
     CommentEvents,
+    DatingEvents,
     DealEvents,
     FolderEvents,
     GroupCallEvents,

@@ -17,7 +17,7 @@ const KINDS: [mime: string, start: RegExp][] = [
 ]
 
 /** By the bytes: a name can tell anything, and an SVG runs scripts. */
-function kindOf(bytes: Uint8Array): string {
+export function kindOf(bytes: Uint8Array): string {
   const start = Buffer.from(bytes.subarray(0, 16)).toString("latin1")
   const kind = KINDS.find(([, begin]) => begin.test(start))
   if (!kind) throw badInput("Можно приложить фото, скриншот или PDF")

@@ -1,3 +1,7 @@
+export { datingDeck } from "./dating-deck.ts"
+export { datingIntros } from "./dating-intros.ts"
+export { datingLikes } from "./dating-likes.ts"
+export { datingOwn } from "./dating-own.ts"
 export { deals } from "./deal-routes.ts"
 export { products } from "./products.ts"
 export { profile } from "./profile.ts"

@@ -13,7 +13,7 @@ export function presenceFor(app: Service, readerId: number, userId: number) {
 }
 
 /** The city in which others find the person now, if the reader may know it. */
-function cityFor(app: Service, readerId: number, userId: number): string | null {
+export function cityFor(app: Service, readerId: number, userId: number): string | null {
   const { city, city_privacy, current_city, current_city_until } = placeOf(app, userId)
   const isShown =
     readerId === userId ||

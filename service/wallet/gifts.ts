@@ -60,6 +60,16 @@ export const givenGifts = shared(({ state }) => {
   }
 })
 
+/** On the person's profile. */
+export const shownGifts = (app: Service, userId: number) =>
+  givenGifts(app)
+    .to(userId)
+    .filter((gift) => gift.shown_on_profile)
+    .map(({ id, catalog_id }) => {
+      const { emoji, title } = CATALOG.find((ware) => ware.id === catalog_id)!
+      return { id, emoji, title }
+    })
+
 const nameOf = ({ id, username, display_name, avatar }: UserRecord): User => ({ id, username, display_name, avatar })
 
 /** As its card shows it. */
