@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react"
+import { useEffect, useId, useRef, useState } from "react"
 import { copyToClipboard } from "@/core/base/clipboard.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import css from "./recovery-code-notice.module.css"
@@ -12,7 +12,11 @@ interface Props {
 
 /** The only showing of a new recovery code. */
 export function RecoveryCodeNotice({ code, onDone, doneLabel = "Я сохранил код", emailStatus }: Props) {
+  const id = useId()
   const [copied, setCopied] = useState(false)
+  const card = useRef<HTMLElement>(null)
+  // It comes by itself, in place of the form: nobody who only hears the page would know.
+  useEffect(() => card.current?.focus(), [])
 
   useEffect(() => {
     const ask = (event: BeforeUnloadEvent) => event.preventDefault()
@@ -21,8 +25,8 @@ export function RecoveryCodeNotice({ code, onDone, doneLabel = "Я сохран�
   }, [])
 
   return (
-    <section className="card">
-      <h2>
+    <section ref={card} className={`card ${css.card}`} aria-labelledby={id} tabIndex={-1}>
+      <h2 id={id}>
         <Icon name="lock" size={14} /> Сохраните код восстановления
       </h2>
       <p>

@@ -10,6 +10,7 @@ import { Empty, Spinner, useToast } from "@/core/ui/kit.ts"
 import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { Visit } from "@/core/ui/visit.tsx"
 import type { LockConfig } from "@/core/vault/lock.ts"
 import { useP2pNew } from "@/exchange/shared/p2p-marks.ts"
 import { CallsTab, ChatsTab, ConversationScreen, ServicesHub, SettingsScreen, WalletScreen } from "@/screens.ts"
@@ -197,14 +198,14 @@ const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }
         <ChatsTab activeId={activeId} hiddenRequest={hidden} {...actions} />
       </Pane>
       {settingsOpen && (
-        <div className={css.over}>
+        <Visit className={css.over}>
           <Pane name="настройки">
             <SettingsScreen
               onBack={() => place.setState({ settingsOpen: false })}
               onLockConfigChanged={onLockConfigChanged}
             />
           </Pane>
-        </div>
+        </Visit>
       )}
     </div>
   )

@@ -35,6 +35,8 @@ type JoinQuery = { invite: string } | { username: string } | { id: number }
 export interface Place {
   tab: AppTab
   chatId: number | null
+  /** How often a chat was opened: a notification may lead to the one that is open already. */
+  chatsOpened: number
   /** The settings over the chat list. */
   settingsOpen: boolean
   /** Pressing a tab again starts its screen anew. */
@@ -73,6 +75,7 @@ export function createNavigation(has: (tab: AppTab) => boolean): Navigation {
   const store = createStore<Place>(() => ({
     tab: "chats",
     chatId: null,
+    chatsOpened: 0,
     settingsOpen: false,
     resets: { chats: 0, calls: 0, wallet: 0, services: 0, settings: 0 },
     wallet: null,
@@ -102,7 +105,7 @@ export function createNavigation(has: (tab: AppTab) => boolean): Navigation {
   return {
     ...store,
     openTab: goTo,
-    openChat: (chatId) => goTo("chats", { chatId }),
+    openChat: (chatId) => goTo("chats", { chatId, chatsOpened: getState().chatsOpened + 1 }),
     closeChat: () => setState({ chatId: null }),
     pressTab(tab) {
       const { tab: current, resets } = getState()

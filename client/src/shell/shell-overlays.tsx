@@ -12,6 +12,7 @@ import {
   JoinByLinkSheet,
   LegalHost,
   ListingSheet,
+  ListWindows,
   LoginApprovals,
   NeedFundsHost,
   OnboardingTour,
@@ -23,6 +24,7 @@ import {
   SellerSheet,
   StaffKycReview,
 } from "@/screens.ts"
+import { listWindows } from "@/social/shared/list-windows.ts"
 import type { Place } from "./navigation.ts"
 import { NewSessionSheet } from "./new-session-sheet.tsx"
 import type { ShellParts } from "./shell-parts.ts"
@@ -35,7 +37,9 @@ const STARTED_MS = 1500
 /** What floats above the tabs: some always there and unseen, most of it opened by a request. */
 export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: boolean }) {
   const { app, place, calls } = parts
-  const { rules, join, qr, deal, shop, listing, needFunds, caseId, newSession, passwordChange } = useStore(place)
+  const hasWindows = useStore(listWindows, ({ open }) => open.length > 0)
+  const { tab, chatId, chatsOpened, ...asked } = useStore(place)
+  const { rules, join, qr, deal, shop, listing, needFunds, caseId, newSession, passwordChange } = asked
   const { user, tourDue, finishTour } = useApp(({ user, tourDue, finishTour }) => ({ user, tourDue, finishTour }))
   const calling = useStore(calls, (state) => state.busy)
   const callsWanted = useStore(calls, (state) => state.wanted)
@@ -62,6 +66,16 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
       {(started || callsWanted) && (
         <Unasked>
           <CallHost handle={calls} me={user} />
+        </Unasked>
+      )}
+      {hasWindows && (
+        <Unasked>
+          <ListWindows
+            away={tab !== "chats"}
+            chatId={chatId}
+            chatsOpened={chatsOpened}
+            onOpen={(chat) => place.openChat(chat.id)}
+          />
         </Unasked>
       )}
       {tourDue && (

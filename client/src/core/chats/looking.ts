@@ -1,5 +1,6 @@
 import { isNative } from "../base/platform.ts"
 import { listen } from "../base/window-events.ts"
+import { isScreenFree, whenScreenFree } from "../ui/overlays.ts"
 import { isLocked } from "../ui/use-locked.ts"
 import { watchSettled } from "../ui/use-settled.ts"
 
@@ -21,15 +22,25 @@ export function openedFromOutside(chatId: number): void {
     window.removeEventListener("keydown", onPress, true)
     if (unasked !== chatId) return
     unasked = null
-    for (const look of watchers) look()
+    tellWatchers()
   }
   window.addEventListener("pointerdown", onPress, true)
   window.addEventListener("keydown", onPress, true)
 }
 
-/** Whether the person can see what comes into the open chat. Behind the app lock it goes on, unseen. */
-export const isLookingAt = (chatId: number): boolean =>
-  document.visibilityState === "visible" && !isLocked() && (isNative || document.hasFocus()) && unasked !== chatId
+const tellWatchers = () => {
+  for (const look of watchers) look()
+}
+
+let uncovering = () => {}
+
+/** Whether the person can see what comes into the open chat: it goes on behind the app lock, and below a call. */
+export function isLookingAt(chatId: number): boolean {
+  uncovering()
+  const isFree = isScreenFree()
+  if (!isFree) uncovering = whenScreenFree(tellWatchers, 500)
+  return isFree && (isNative || document.hasFocus()) && unasked !== chatId
+}
 
 /** Calls back whenever the person may have begun to look. Returns the undo. */
 export function onLook(look: () => void): () => void {

@@ -72,6 +72,10 @@ test("a switch changes alone and has the name of its row; a row takes the keyboa
   row.focus()
   row.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }))
   expect(onRow).toHaveBeenCalledOnce()
+  // Within another button VoiceOver finds none.
+  expect(row.querySelector("button")).toBeNull()
+  page.getByText("Звук").element().parentElement!.parentElement!.click()
+  expect(onRow).toHaveBeenCalledTimes(2)
 })
 
 test("headers show only what is given; an error takes the place of the hint; stars don't share a gradient", async () => {

@@ -1,5 +1,6 @@
-import { type ReactNode, type SyntheticEvent, useLayoutEffect, useRef, useState } from "react"
+import { type ReactNode, type SyntheticEvent, useContext, useLayoutEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
+import { Aside } from "./aside.ts"
 import { useOutOfPage } from "./take-out.ts"
 import { useLocked } from "./use-locked.ts"
 
@@ -18,6 +19,7 @@ interface Props {
 export function Layer({ overLock, children }: Props) {
   const container = useRef<HTMLDivElement>(null)
   const locked = useLocked()
+  const aside = useContext(Aside)
   const [order] = useState(() => ++drawn)
 
   // Of two that are drawn at once the page gets the inner one first, which would then lie below the one it belongs to.
@@ -30,7 +32,7 @@ export function Layer({ overLock, children }: Props) {
     later.before(own)
     if (own.contains(focused)) (focused as HTMLElement).focus({ preventScroll: true })
   }, [order])
-  useOutOfPage(container, locked && !overLock)
+  useOutOfPage(container, aside || (locked && !overLock))
 
   if (typeof document === "undefined") return children
   return createPortal(

@@ -55,12 +55,15 @@ export function levelAbove(own: number): number {
   return level
 }
 
+/** Behind the app lock overlays are open that the page doesn't hold. */
+export const isScreenFree = (): boolean =>
+  document.visibilityState === "visible" && !isLocked() && !document.querySelector(ANY_OVERLAY)
+
 /** Runs the function once, as soon as the page is seen and no overlay is open. Returns what cancels the wait. */
 export function whenScreenFree(run: () => void, everyMs = 2000): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const check = () => {
-    // Behind the app lock overlays are open that the page doesn't hold.
-    if (document.visibilityState === "visible" && !isLocked() && !document.querySelector(ANY_OVERLAY)) run()
+    if (isScreenFree()) run()
     else timer = setTimeout(check, everyMs)
   }
   check()

@@ -24,18 +24,41 @@ function pressByKey(event: KeyboardEvent<HTMLElement>) {
   event.currentTarget.click()
 }
 
+/** What tells the state of a button belongs where the button is. */
+function splitAria(rest: object): [aria: object, others: object] {
+  const entries = Object.entries(rest)
+  const isAria = ([name]: [string, unknown]) => name.startsWith("aria-")
+  return [Object.fromEntries(entries.filter(isAria)), Object.fromEntries(entries.filter((entry) => !isAria(entry)))]
+}
+
 export function Row({ icon, left, title, sub, right, onClick, danger, children, className, ...rest }: RowProps) {
-  const titleId = useId()
-  const tap = onClick && { role: "button", tabIndex: 0, onKeyDown: pressByKey, onClick }
+  const id = useId()
+  const titleId = `${id}t`
+  const [aria, others] = onClick ? splitAria(rest) : [{}, rest]
+  // The button is the text alone: VoiceOver can't reach the buttons on the right within another one.
+  const button = onClick && {
+    id,
+    role: "button",
+    tabIndex: 0,
+    onKeyDown: pressByKey,
+    "aria-labelledby": right === undefined ? undefined : `${id} ${id}r`,
+    ...aria,
+  }
   return (
-    <div className={cls("row", css.row, onClick && css.tap, danger && css.danger, className)} {...tap} {...rest}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the text counts too
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the text takes the keys
+    <div
+      className={cls("row", css.row, onClick && css.tap, danger && css.danger, className)}
+      onClick={onClick}
+      {...others}
+    >
       {icon && (
         <span className={css.icon}>
           <Icon name={icon} size={20} />
         </span>
       )}
       {left && <span className={css.left}>{left}</span>}
-      <div className={css.text}>
+      <div className={css.text} {...button}>
         {title !== undefined && (
           <div id={titleId} className={css.title}>
             {title}
@@ -46,7 +69,9 @@ export function Row({ icon, left, title, sub, right, onClick, danger, children, 
       </div>
       {right !== undefined && (
         <RowTitle value={titleId}>
-          <div className={css.right}>{right}</div>
+          <div id={`${id}r`} className={css.right}>
+            {right}
+          </div>
         </RowTitle>
       )}
     </div>

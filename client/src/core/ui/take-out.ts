@@ -20,8 +20,8 @@ function takeOut(element: HTMLElement): () => void {
 }
 
 /**
- * While the app is locked, what it shows is not in the page at all: hidden there, the browser's "save page" would write
- * it down, readable, and a frame would go on taking the keyboard.
+ * For what lives on unseen. Behind the app lock that must not be in the page: hidden there, the browser's "save page"
+ * would write it down, readable, and a frame would go on taking the keyboard.
  */
 export function useOutOfPage(ref: RefObject<HTMLElement | null>, out: boolean): void {
   useLayoutEffect(() => (out && ref.current ? takeOut(ref.current) : undefined), [ref, out])

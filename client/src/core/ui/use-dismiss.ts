@@ -1,5 +1,6 @@
-import { useEffect, useRef } from "react"
+import { useContext, useEffect, useRef } from "react"
 import { isNative } from "../base/platform.ts"
+import { Aside } from "./aside.ts"
 import { isLocked } from "./use-locked.ts"
 
 interface Dismissable {
@@ -100,7 +101,8 @@ if (typeof window !== "undefined") {
  * Escape, the window event "app:back" and the browser's back button close only the topmost of what is open: the highest
  * level, then the last opened.
  */
-export function useDismiss(level: number, onClose: () => void, isOpen = true): void {
+export function useDismiss(level: number, onClose: () => void, wanted = true): void {
+  const isOpen = !useContext(Aside) && wanted
   const current = useRef(onClose)
   current.current = onClose
   // Counted while drawing: of two that open at once the inner one is the later, but its effects run first.

@@ -8,7 +8,7 @@ interface Deletion {
 }
 
 /** What taking the chat out of the list means, and is called, for this user. Null where it can't be done. */
-export function deletionOf({ name, type, service, official, my_role, banned }: Chat): Deletion | null {
+export function deletionOf({ name, type, saved, service, official, my_role, banned }: Chat): Deletion | null {
   if (service) {
     return {
       title: "Удалить чат",
@@ -64,6 +64,18 @@ export function deletionOf({ name, type, service, official, my_role, banned }: C
         confirmLabel: "Покинуть",
       },
       done: "Вы покинули группу",
+    }
+  }
+  if (saved) {
+    return {
+      title: "Удалить Сейф",
+      sub: "Вместе со всеми заметками и файлами",
+      question: {
+        title: "Удалить Сейф?",
+        text: "Все заметки, пароли и файлы в нём пропадут навсегда: больше их нет ни у кого.",
+        confirmLabel: "Удалить навсегда",
+      },
+      done: "Сейф удалён",
     }
   }
   return {

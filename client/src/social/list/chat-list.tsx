@@ -38,11 +38,14 @@ export function ChatList({ chats, activeId, actions }: Props) {
     list,
     useMemo(() => shown.map(({ id }) => id), [shown]),
   )
+  // Noted while drawing: on a phone the open chat hides the list, and no effect of it runs.
   const lastActive = useRef(activeId)
+  if (activeId !== null) lastActive.current = activeId
   useEffect(() => {
+    if (activeId !== null) return
     const closed = shown.findIndex(({ id }) => id === lastActive.current)
-    lastActive.current = activeId
-    if (activeId !== null || closed < 0 || document.activeElement !== document.body) return
+    lastActive.current = null
+    if (closed < 0 || document.activeElement !== document.body) return
     // The closed chat took the focus with it: the keyboard goes on from its row, not from the top of the page.
     list.current?.querySelectorAll<HTMLElement>("li > button")[closed]?.focus({ preventScroll: true })
   }, [activeId, shown])

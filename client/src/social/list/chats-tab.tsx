@@ -1,21 +1,23 @@
 import type { Chat } from "@contract/chat.ts"
-import { useEffect, useState } from "react"
+import { useEffect } from "react"
 import { useStore } from "zustand"
 import { useApp } from "@/core/session/use-app.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
+import { Visit } from "@/core/ui/visit.tsx"
 import {
   ChatActionsSheet,
   ContactsList,
   ConversationScreen,
+  ListWindows,
   MyContactSheet,
   P2PInbox,
   PeoplePicker,
   SettingsScreen,
 } from "@/screens.ts"
+import { openWindow } from "../shared/list-windows.ts"
 import { ArchiveScreen } from "./archive-screen.tsx"
 import css from "./chats-tab.module.css"
-import { CreateSheets, type Creation } from "./create-sheets.tsx"
 import { HomeScreen } from "./home-screen.tsx"
 import { listView } from "./list-view.ts"
 import { useRowActions } from "./use-row-actions.ts"
@@ -23,6 +25,7 @@ import { useRowActions } from "./use-row-actions.ts"
 /** Fetched once the list stands, so that a press finds them there, also without a network; milliseconds. */
 const SOON_NEEDED = [
   [ConversationScreen, 100],
+  [ListWindows, 500],
   [ChatActionsSheet, 1500],
   [PeoplePicker, 1500],
   [ContactsList, 1500],
@@ -42,9 +45,7 @@ interface Props {
 /** The home of the messenger: the chat list, and what lies over it. */
 export function ChatsTab({ activeId, onOpen, onOpenSettings, hiddenRequest, onHiddenHandled }: Props) {
   const { archive, p2p } = useStore(listView)
-  const [creation, setCreation] = useState<Creation | null>(null)
-  const [acting, setActing] = useState<Chat | null>(null)
-  const actions = useRowActions({ onOpen, onActions: setActing })
+  const actions = useRowActions({ onOpen, onActions: (chat) => openWindow({ kind: "actions", chat }) })
   const closeArchive = () => listView.setState({ archive: false })
   const closeP2p = () => listView.setState({ p2p: false })
   useDismiss(LEVELS.screen, closeArchive, archive)
@@ -65,28 +66,18 @@ export function ChatsTab({ activeId, onOpen, onOpenSettings, hiddenRequest, onHi
   return (
     <>
       <div className={css.home} inert={archive || p2p}>
-        <HomeScreen activeId={activeId} actions={actions} onCreate={setCreation} onOpenSettings={onOpenSettings} />
+        <HomeScreen activeId={activeId} actions={actions} onOpenSettings={onOpenSettings} />
       </div>
-      {archive && <ArchiveScreen activeId={activeId} actions={actions} onBack={closeArchive} />}
-      {p2p && (
-        <div className={css.over}>
-          <P2PInbox onBack={closeP2p} />
-        </div>
+      {archive && (
+        <Visit className={css.over}>
+          <ArchiveScreen activeId={activeId} actions={actions} onBack={closeArchive} />
+        </Visit>
       )}
-      <CreateSheets step={creation} onStep={setCreation} onOpen={onOpen} />
-      {acting && <ActionsOfRow chat={acting} onClose={() => setActing(null)} onOpen={onOpen} />}
+      {p2p && (
+        <Visit className={css.over}>
+          <P2PInbox onBack={closeP2p} />
+        </Visit>
+      )}
     </>
   )
-}
-
-interface ActionsProps {
-  chat: Chat
-  onClose: () => void
-  onOpen: (chat: Chat) => void
-}
-
-/** The chat may change while its sheet is open. */
-function ActionsOfRow({ chat, ...handlers }: ActionsProps) {
-  const current = useApp(({ chats }) => chats.find(({ id }) => id === chat.id))
-  return <ChatActionsSheet chat={current ?? chat} {...handlers} />
 }

@@ -7,14 +7,12 @@ import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { CallLinksSheet, ChannelCreateForm, ContactsList, MyContactSheet, PeoplePicker } from "@/screens.ts"
 import { loadContacts } from "../people/contacts.ts"
+import type { Creation } from "../shared/list-windows.ts"
 import { createGroupWithPhoto } from "./create-group.ts"
 import { listView } from "./list-view.ts"
 
-/** The sheet "Создать" and the ones that it leads to. */
-export type Creation = "menu" | "contacts" | "direct" | "group" | "channel" | "call" | "invite"
-
 interface Props {
-  step: Creation | null
+  step: Creation
   onStep: (step: Creation | null) => void
   onOpen: (chat: Chat) => void
 }
@@ -23,12 +21,7 @@ export function CreateSheets({ step, onStep, onOpen }: Props) {
   const { openSaved } = useAppStore().getState()
   const isMounted = useMounted()
   const close = () => onStep(null)
-  const open = (chat: Chat) => {
-    close()
-    onOpen(chat)
-  }
   const [openSafe] = useAction(async () => {
-    close()
     const chat = await openSaved()
     if (isMounted()) onOpen(chat)
   })
@@ -38,25 +31,23 @@ export function CreateSheets({ step, onStep, onOpen }: Props) {
     case "contacts":
       return (
         <Sheet open tall title="Контакты" onClose={close}>
-          <ContactsList onOpenChat={open} />
+          <ContactsList onOpenChat={onOpen} />
         </Sheet>
       )
     case "direct":
-      return <DirectPicker onClose={close} onOpen={open} />
+      return <DirectPicker onClose={close} onOpen={onOpen} />
     case "group":
-      return <GroupPicker onClose={close} onOpen={open} />
+      return <GroupPicker onClose={close} onOpen={onOpen} />
     case "channel":
       return (
         <Sheet open tall title="Новый канал" onClose={close}>
-          <ChannelCreateForm onCreated={open} />
+          <ChannelCreateForm onCreated={onOpen} />
         </Sheet>
       )
     case "call":
       return <CallLinksSheet onClose={close} />
     case "invite":
       return <MyContactSheet onClose={close} />
-    default:
-      return null
   }
 }
 

@@ -1,20 +1,19 @@
 import type { Chat } from "@contract/chat.ts"
-import type { ChatFolder } from "@contract/folders.ts"
 import { useState } from "react"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { countText } from "@/core/base/format.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Chevron, Empty, Icon, IconBtn, Screen, Sheet } from "@/core/ui/kit.ts"
-import { ChannelDiscover, FolderEditor, FolderManager, StoriesBar } from "@/screens.ts"
+import { Avatar, Chevron, Empty, Icon, IconBtn, Screen } from "@/core/ui/kit.ts"
+import { StoriesBar } from "@/screens.ts"
 import { OfflineBar } from "../offline-bar.tsx"
 import { useFolders } from "../shared/folders.ts"
+import { type Creation, openWindow } from "../shared/list-windows.ts"
 import { ChatList } from "./chat-list.tsx"
 import type { ChatRowActions } from "./chat-row.tsx"
 import { ChatSearch } from "./chat-search.tsx"
 import { type ChatTab, chatsOfTab, chatTabs, isListed } from "./chat-tabs.ts"
-import type { Creation } from "./create-sheets.tsx"
 import { EntryRow } from "./entry-row.tsx"
 import css from "./home-screen.module.css"
 import { listView } from "./list-view.ts"
@@ -24,9 +23,10 @@ import { TabStrip } from "./tab-strip.tsx"
 interface Props {
   activeId: number | null
   actions: ChatRowActions
-  onCreate: (step: Creation) => void
   onOpenSettings?: () => void
 }
+
+const create = (step: Creation) => () => openWindow({ kind: "create", step })
 
 const TAB_KEY = "vm_folder"
 
@@ -40,16 +40,14 @@ function useSelectedTab(tabs: readonly ChatTab[]): [ChatTab, (id: string) => voi
   return [tabs.find(({ id }) => id === stored) ?? tabs[0]!, select]
 }
 
-export function HomeScreen({ activeId, actions, onCreate, onOpenSettings }: Props) {
+export function HomeScreen({ activeId, actions, onOpenSettings }: Props) {
   const user = useApp((app) => app.user)
   const chats = useApp((app) => app.chats.filter(isListed))
   const folders = useFolders()
-  const [editing, setEditing] = useState<ChatFolder | "all" | null>(null)
   const tabs = chatTabs(chats, folders)
   const [tab, select] = useSelectedTab(tabs)
   const shown = chatsOfTab(chats, tab)
   const archived = chats.filter((chat) => chat.archived)
-  const create = () => onCreate("menu")
 
   return (
     <Screen
@@ -62,9 +60,9 @@ export function HomeScreen({ activeId, actions, onCreate, onOpenSettings }: Prop
           </button>
         )
       }
-      right={<IconBtn name="plus" title="Новый чат" onClick={create} />}
+      right={<IconBtn name="plus" title="Новый чат" onClick={create("menu")} />}
       footer={
-        <button type="button" className={css.create} aria-label="Новый чат" onClick={create}>
+        <button type="button" className={css.create} aria-label="Новый чат" onClick={create("menu")}>
           <Icon name="edit" size={24} />
         </button>
       }
@@ -76,13 +74,13 @@ export function HomeScreen({ activeId, actions, onCreate, onOpenSettings }: Prop
             tabs={tabs}
             selected={tab.id}
             onSelect={select}
-            onEdit={({ own }) => own && setEditing(own)}
-            onManage={() => setEditing("all")}
+            onEdit={({ own }) => own && openWindow({ kind: "folder", folder: own })}
+            onManage={() => openWindow({ kind: "folders" })}
           />
         )}
         {tab.id === "all" && <StoriesBar />}
         {tab.id === "all" && <P2pRow onClick={() => listView.setState({ p2p: true })} />}
-        <ChannelsRow onOpen={actions.onOpen} />
+        <ChannelsRow />
         {tab.id === "all" && archived.length > 0 && <ArchiveRow chats={archived} />}
         {shown.length > 0 ? (
           <div className={css.chats}>
@@ -93,25 +91,23 @@ export function HomeScreen({ activeId, actions, onCreate, onOpenSettings }: Prop
         ) : (
           archived.length === 0 && (
             <div className={css.chats}>
-              <FirstSteps onCreate={onCreate} />
+              <FirstSteps />
             </div>
           )
         )}
       </ChatSearch>
-      {editing === "all" && <FolderManager onClose={() => setEditing(null)} />}
-      {editing && editing !== "all" && <FolderEditor folder={editing} onClose={() => setEditing(null)} />}
     </Screen>
   )
 }
 
-function FirstSteps({ onCreate }: Pick<Props, "onCreate">) {
+function FirstSteps() {
   return (
     <Empty icon="chat" title="Пока пусто" text="Найдите собеседника по @имени или пригласите друга ссылкой.">
       <div className={css.steps}>
-        <button type="button" className="btn primary" onClick={() => onCreate("direct")}>
+        <button type="button" className="btn primary" onClick={create("direct")}>
           Новый чат
         </button>
-        <button type="button" className="btn ghost" onClick={() => onCreate("invite")}>
+        <button type="button" className="btn ghost" onClick={create("invite")}>
           Пригласить друга
         </button>
       </div>
@@ -136,27 +132,16 @@ function ArchiveRow({ chats }: { chats: readonly Chat[] }) {
   )
 }
 
-function ChannelsRow({ onOpen }: { onOpen: (chat: Chat) => void }) {
-  const [open, setOpen] = useState(false)
+function ChannelsRow() {
   const pulsing = useApp((app) => (app.teamAlerts?.total ?? 0) > 0)
   return (
-    <>
-      <EntryRow
-        mark={<Icon name="megaphone" size={24} />}
-        title="Каналы Vellomirk"
-        sub="новости, развлечения"
-        right={<Chevron />}
-        pulsing={pulsing}
-        onClick={() => setOpen(true)}
-      />
-      <Sheet open={open} tall title="Каналы Vellomirk" onClose={() => setOpen(false)}>
-        <ChannelDiscover
-          onOpenChat={(chat) => {
-            setOpen(false)
-            onOpen(chat)
-          }}
-        />
-      </Sheet>
-    </>
+    <EntryRow
+      mark={<Icon name="megaphone" size={24} />}
+      title="Каналы Vellomirk"
+      sub="новости, развлечения"
+      right={<Chevron />}
+      pulsing={pulsing}
+      onClick={() => openWindow({ kind: "channels" })}
+    />
   )
 }

@@ -1,17 +1,15 @@
-import { useEffect, useState } from "react"
+import { useEffect } from "react"
 import { useStore } from "zustand"
 import { listen } from "@/core/base/window-events.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Avatar, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { Avatar, Icon, useToast } from "@/core/ui/kit.ts"
 import { peerName } from "@/core/ui/person.ts"
-import { StoryComposer, StoryViewer } from "@/screens.ts"
+import { openWindow, type StoryGroup } from "../shared/list-windows.ts"
 import { wheelSideways } from "../wheel-sideways.ts"
-import { loadStories, markStorySeen, storyFeed } from "./feed.ts"
+import { loadStories, storyFeed } from "./feed.ts"
 import css from "./stories.module.css"
-import { dropStoryJob, onStoryPublished, retryStoryJob, type StoryJob, storyJobs } from "./story-jobs.ts"
-import { STORY_KINDS } from "./story-payload.ts"
-import type { StoryGroup } from "./story-viewer.tsx"
+import { onStoryPublished, type StoryJob, storyJobs } from "./story-jobs.ts"
 
 const RELOAD_MS = 5 * 60_000
 
@@ -32,8 +30,6 @@ export function StoriesBar() {
   const user = useApp((state) => state.user)
   const feed = useStore(storyFeed, (state) => state.feed)
   const jobs = useStore(storyJobs)
-  const [open, setOpen] = useState<"composer" | "failures" | null>(null)
-  const [watching, setWatching] = useState<{ groups: StoryGroup[]; start: number } | null>(null)
 
   useEffect(() => {
     // The stories of before stay when the new ones can't be had.
@@ -72,13 +68,13 @@ export function StoriesBar() {
   const watch = (userId: number) => {
     const own: StoryGroup[] = mine.length > 0 ? [{ user, stories: mine, mine: true }] : []
     const groups = [...own, ...authors.map((one) => ({ user: one.user, stories: one.stories, mine: false }))]
-    setWatching({ groups, start: groups.findIndex((group) => group.user.id === userId) })
+    openWindow({ kind: "stories", groups, start: groups.findIndex((group) => group.user.id === userId) })
   }
   const pressOwn = () => {
-    if (failed.length > 0) setOpen("failures")
+    if (failed.length > 0) openWindow({ kind: "failures" })
     else if (mine.length > 0) watch(user.id)
     else if (job) toast(`История загружается: ${statusOf(job).toLowerCase()}`, "info")
-    else setOpen("composer")
+    else openWindow({ kind: "composer" })
   }
   return (
     // A swipe from the screen's edge that begins on ".folders" scrolls it instead of going back.
@@ -94,7 +90,12 @@ export function StoriesBar() {
         {job?.phase === "error" ? (
           <i className={cls(css.badge, css.red)}>!</i>
         ) : (
-          <button type="button" className={css.badge} aria-label="Новая история" onClick={() => setOpen("composer")}>
+          <button
+            type="button"
+            className={css.badge}
+            aria-label="Новая история"
+            onClick={() => openWindow({ kind: "composer" })}
+          >
             <Icon name="plus" size={14} stroke={3} />
           </button>
         )}
@@ -111,20 +112,6 @@ export function StoriesBar() {
       ))}
       {feed && authors.length === 0 && (
         <p className={css.hint}>Истории на 24 часа видят только ваши контакты. Зашифрованы — сервер их не видит</p>
-      )}
-      {open === "composer" && <StoryComposer onClose={() => setOpen(null)} onDone={() => setOpen(null)} />}
-      {open === "failures" && failed.length > 0 && <StoryFailuresSheet jobs={failed} onClose={() => setOpen(null)} />}
-      {watching && (
-        <StoryViewer
-          groups={watching.groups}
-          startGroup={watching.start}
-          onSeen={markStorySeen}
-          onChanged={() => void loadStories().catch(() => {})}
-          onClose={() => {
-            setWatching(null)
-            void loadStories().catch(() => {})
-          }}
-        />
       )}
     </section>
   )
@@ -146,30 +133,5 @@ function StoryProgressRing({ job }: { job: StoryJob }) {
     >
       <circle cx="33" cy="33" r={RADIUS} strokeDasharray={`${drawn * LENGTH} ${LENGTH}`} />
     </svg>
-  )
-}
-
-function StoryFailuresSheet({ jobs, onClose }: { jobs: StoryJob[]; onClose: () => void }) {
-  const act = (run: (id: number) => void, id: number) => () => {
-    run(id)
-    if (jobs.length === 1) onClose()
-  }
-  return (
-    <Sheet open title="История не загрузилась" onClose={onClose}>
-      <div className="list">
-        {jobs.map(({ id, kind, error }) => (
-          <Row key={id} title={STORY_KINDS[kind]} sub={error}>
-            <div className={css.choices}>
-              <button type="button" className="btn primary sm" onClick={act(retryStoryJob, id)}>
-                Повторить
-              </button>
-              <button type="button" className="btn ghost sm" onClick={act(dropStoryJob, id)}>
-                Удалить
-              </button>
-            </div>
-          </Row>
-        ))}
-      </div>
-    </Sheet>
   )
 }

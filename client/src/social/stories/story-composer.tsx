@@ -4,6 +4,7 @@ import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { readJson, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { loadBitmap } from "@/core/media/pictures.ts"
 import { makeVideoThumb } from "@/core/media/videos.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
@@ -21,10 +22,10 @@ const TEXT_MAX = 700
 const CAPTION_MAX = 300
 const FRAME = { maxDim: 1280, quality: 0.85 }
 
-/** Whom the person leaves out, over all stories. Each account has its own. */
 /** Of `STORY_COLORS`, for those who only hear them. */
 const COLOR_NAMES = ["зелёный", "фиолетовый", "красный", "голубой", "жёлтый", "чёрный"]
 
+/** Whom the person leaves out, over all stories. Each account has its own. */
 const exceptKey = (userId: number) => `vm_story_except:${userId}`
 
 /** A picture or a video with the address under which the page shows it; given back with its successor. */
@@ -64,13 +65,15 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
   const audience = useAudience(me.id)
 
   const isVideo = file?.blob.type.startsWith("video/") ?? false
-  const pick = (picked: File) => {
-    if (!/^(image|video)\//.test(picked.type)) return toast("Нужно фото или видео", "error")
+  const [pick] = useAction(async (picked: File) => {
+    if (!/^(image|video)\//.test(picked.type)) throw new Error("Нужно фото или видео")
+    // Now, and not after "Опубликовать": then the story would only fail.
+    if (picked.type.startsWith("image/")) (await loadBitmap(picked)).release()
     setFrame(null)
     setOverlay(null)
     setFile(picked)
     setMode("file")
-  }
+  })
   const [edit, taking] = useAction(async (tool: (typeof TOOLS)[number][1]) => {
     if (isVideo && !frame) {
       const { thumb } = await makeVideoThumb(file!.blob, FRAME)
@@ -107,7 +110,7 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
             <label className="btn primary">
               <Icon name="image" size={20} />
               Фото или видео
-              <input type="file" accept="image/*,video/*" onChange={onFiles(([picked]) => pick(picked))} />
+              <input type="file" accept="image/*,video/*" onChange={onFiles(([picked]) => void pick(picked))} />
             </label>
             <button type="button" className="btn ghost" onClick={() => setMode("text")}>
               <Icon name="type" size={20} />

@@ -8,6 +8,7 @@ import { Avatar, askConfirm, Icon, IconBtn, Layer, Modal, Spinner } from "@/core
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { peerName } from "@/core/ui/person.ts"
 import { ReportSheet } from "@/screens.ts"
+import type { StoryGroup } from "../shared/list-windows.ts"
 import type { ReportTarget } from "../shared/report-target.ts"
 import { viewStory } from "./feed.ts"
 import { deleteStory, type OpenStory, openStory } from "./open-story.ts"
@@ -16,12 +17,6 @@ import { StoryMenu } from "./story-menu.tsx"
 import { firstUnseenStory, isBright, isLongText, STORY_KINDS, timeAgo } from "./story-payload.ts"
 import { StoryReply } from "./story-reply.tsx"
 import { StoryViewsSheet } from "./story-views-sheet.tsx"
-
-export interface StoryGroup {
-  user: User
-  stories: Story[]
-  mine: boolean
-}
 
 const STORY_DURATIONS = { image: 5000, text: 6000, video: 5000 }
 const TICK_MS = 50
@@ -182,12 +177,21 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
 
   useEffect(() => {
     if (busy) return
-    const onKey = ({ key }: KeyboardEvent) => {
+    const onKey = (event: KeyboardEvent) => {
+      const { key, target } = event
       if (key === "ArrowRight") current.current.onNext()
       if (key === "ArrowLeft") current.current.onBack()
+      if (key !== " " || (target as Element).closest("button")) return
+      event.preventDefault()
+      setHeld(true)
     }
+    const letGo = ({ key }: KeyboardEvent) => key === " " && setHeld(false)
     window.addEventListener("keydown", onKey)
-    return () => window.removeEventListener("keydown", onKey)
+    window.addEventListener("keyup", letGo)
+    return () => {
+      window.removeEventListener("keydown", onKey)
+      window.removeEventListener("keyup", letGo)
+    }
   }, [busy])
 
   const onPress = (event: PointerEvent<HTMLDivElement>) => {
@@ -237,7 +241,7 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
         <IconBtn name="more" title="Ещё" onClick={() => setSheet("menu")} />
         <IconBtn name="close" title="Закрыть" onClick={onClose} />
       </header>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: arrow keys do the same */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys and Space do the same */}
       <div className={css.stage} onPointerDown={onPress} onContextMenu={(event) => event.preventDefault()}>
         {!opened && (error ? <p className={css.error}>{error}</p> : <Spinner size={30} />)}
         {payload?.t === "text" && (

@@ -1,0 +1,66 @@
+import type { Chat } from "@contract/chat.ts"
+import type { ChatFolder } from "@contract/folders.ts"
+import type { Story } from "@contract/stories.ts"
+import type { User } from "@contract/user.ts"
+import { createStore } from "zustand/vanilla"
+import { onAccountWipe } from "@/core/base/wipe.ts"
+
+/** The sheet "Создать" and the ones that it leads to. */
+export type Creation = "menu" | "contacts" | "direct" | "group" | "channel" | "call" | "invite"
+
+export interface StoryGroup {
+  user: User
+  stories: Story[]
+  mine: boolean
+}
+
+export type ListWindow =
+  | { kind: "create"; step: Creation }
+  | { kind: "actions"; chat: Chat }
+  | { kind: "folders" }
+  | { kind: "folder"; folder: ChatFolder }
+  | { kind: "channels" }
+  | { kind: "composer" }
+  | { kind: "stories"; groups: StoryGroup[]; start: number }
+  | { kind: "failures" }
+
+interface ListWindows {
+  /** One of a kind. */
+  open: ListWindow[]
+  /** The one that is seen; the others wait. */
+  front: ListWindow["kind"] | null
+}
+
+/**
+ * What lies over the chat list, from its menus to a new story. Not part of the list: that is hidden by an open chat on a
+ * phone, and what it holds would stop working.
+ */
+export const listWindows = createStore<ListWindows>(() => ({ open: [], front: null }))
+
+onAccountWipe(() => listWindows.setState(listWindows.getInitialState()))
+
+/** One of the same kind that waits is seen again, as it was left. */
+export function openWindow(window: ListWindow): void {
+  const others = listWindows.getState().open.filter(({ kind }) => kind !== window.kind)
+  listWindows.setState({ open: [...others, window], front: window.kind })
+}
+
+export function closeWindow(kind: ListWindow["kind"]): void {
+  const { open, front } = listWindows.getState()
+  listWindows.setState({ open: open.filter((one) => one.kind !== kind), front: front === kind ? null : front })
+}
+
+const isBeingMade = (window: ListWindow) =>
+  window.kind === "composer" ||
+  window.kind === "folder" ||
+  (window.kind === "create" && (window.step === "group" || window.step === "channel"))
+
+/** A chat is to be seen: what the person was making waits until it is closed, and the rest closes. */
+export function makeWay(): void {
+  listWindows.setState({ open: listWindows.getState().open.filter(isBeingMade), front: null })
+}
+
+export function takeUpAgain(): void {
+  const { open, front } = listWindows.getState()
+  if (!front) listWindows.setState({ front: open.at(-1)?.kind ?? null })
+}
