@@ -3,12 +3,13 @@ import { defineConfig } from "vite"
 import { firstScreenSize } from "./scripts/first-screen.ts"
 import { lazyScreens } from "./scripts/lazy-screens.ts"
 import { libraryFiles, publicFiles, startPage } from "./scripts/site.ts"
+import { startChunks } from "./scripts/start-chunks.ts"
 
 export default defineConfig({
   root: "client",
   publicDir: "../public",
   envDir: "..",
-  plugins: [react(), startPage(), publicFiles(), libraryFiles(), firstScreenSize(), lazyScreens()],
+  plugins: [react(), startPage(), publicFiles(), libraryFiles(), firstScreenSize(), lazyScreens(), startChunks()],
   resolve: { tsconfigPaths: true },
   build: {
     outDir: process.env.VM_OUT_DIR ?? "../dist",
@@ -19,6 +20,8 @@ export default defineConfig({
     sourcemap: false,
     reportCompressedSize: true,
     rolldownOptions: {
+      // What nobody asks of the phone shell is left out.
+      treeshake: { manualPureFunctions: ["registerPlugin"] },
       // A module that is imported both ways lands in the first chunk, and nobody notices until the start is slow.
       onLog(level, log, handler) {
         if (log.code === "INEFFECTIVE_DYNAMIC_IMPORT") throw new Error(log.message)

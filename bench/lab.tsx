@@ -133,9 +133,12 @@ const lab = {
     const value = await accepted
     const longestTask = probe.longestTask(start)
 
-    const plain = new Uint8Array(await file.arrayBuffer())
-    let floor = await timed(async () => aeadEncrypt(key, plain))
-    const blob = new Blob([plain])
+    let blob = new Blob()
+    let floor = await timed(async () => {
+      blob = new Blob([aeadEncrypt(key, new Uint8Array(await file.arrayBuffer()))])
+      // Until the browser has taken it over.
+      await blob.slice(0, 1).arrayBuffer()
+    })
     floor += await timed(() => idb.set("kv", "bench", blob))
     await idb.del("kv", "bench")
     floor += await timed(async () => {

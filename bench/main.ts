@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { chromium, type Page } from "playwright"
 import { findChromium } from "../scripts/chromium.mjs"
-import { signIn } from "../tests/harness/page.ts"
+import { fillSignIn } from "../tests/harness/page.ts"
 import { measureLongChat, measureMessage, measureOpening } from "./chat.ts"
 import { type Figure, tableOf } from "./figures.ts"
 import { FILE_MB, measureParts, measureUpload } from "./parts.ts"
@@ -62,7 +62,7 @@ try {
   }
   const enter = async (person: World["anna"]) => {
     const page = await open()
-    await signIn(page, person)
+    await fillSignIn(page, person)
     await page.waitForLoadState("networkidle")
     return page
   }

@@ -1,5 +1,5 @@
 import type { Page } from "playwright"
-import { signIn } from "../tests/harness/page.ts"
+import { fillSignIn } from "../tests/harness/page.ts"
 import { type Figure, median } from "./figures.ts"
 import type { Stage } from "./main.ts"
 import { compressedSize, librariesSize } from "./site.ts"
@@ -27,10 +27,12 @@ export async function measureSizes({ open, world }: Stage): Promise<Figure[]> {
   await page.addInitScript("localStorage.setItem('vm_welcome_seen', '1')")
   await page.goto("/")
   const signInScreen = await loadedFor(page, SIGN_IN)
-  await signIn(page, world.anna)
-  const firstTime = await loadedFor(page, LIST)
+  await fillSignIn(page, world.anna)
+  await loadedFor(page, LIST)
+  // The device keeps the list a moment later.
+  await page.waitForTimeout(2000)
   await page.reload()
-  const list = Math.max(firstTime, await loadedFor(page, LIST))
+  const list = await loadedFor(page, LIST)
   await page.context().close()
   return [
     {
@@ -38,13 +40,13 @@ export async function measureSizes({ open, world }: Stage): Promise<Figure[]> {
       value: signInScreen,
       unit: "kB",
       floor: { what: "its libraries alone", value: (await librariesSize()) / KB },
-      goal: { at: 160, of: "value" },
+      goal: { at: 150, of: "value" },
     },
     {
-      what: "the same until the chat list can be used",
+      what: "the same until the chat list can be used, at an ordinary start",
       value: list,
       unit: "kB",
-      goal: { at: 230, of: "value" },
+      goal: { at: 210, of: "value" },
     },
   ]
 }
@@ -67,6 +69,15 @@ export async function measureStart({ anna: page }: Stage): Promise<Figure[]> {
   }
 
   const devtools = await page.context().newCDPSession(page)
+  await devtools.send("Performance.enable")
+  const work: number[] = []
+  for (let i = 0; i < 5; i++) {
+    await start("/", LIST)
+    await page.waitForTimeout(2000)
+    // Each page counts anew.
+    const { metrics } = await devtools.send("Performance.getMetrics")
+    work.push(metrics.find(({ name }) => name === "TaskDuration")!.value * 1000)
+  }
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 })
   const tasks: number[] = []
   for (let i = 0; i < 5; i++) {
@@ -82,6 +93,12 @@ export async function measureStart({ anna: page }: Stage): Promise<Figure[]> {
       unit: "ms",
       floor: { what: "an empty page of the same build", value: median(empty) },
       goal: { at: 2.5, of: "ratio" },
+    },
+    {
+      what: "the same: all that the main thread does",
+      value: median(work),
+      unit: "ms",
+      goal: { at: 250, of: "value" },
     },
     {
       what: "the same on a CPU slowed 4 ×: longest task",

@@ -1,8 +1,13 @@
-// Writes client/src/core/ui/icon-paths.ts: `npx tsx scripts/icon-paths.ts` after a change here.
+// Writes the icons of client/src/core/ui/: `npx tsx scripts/icon-paths.ts` after a change here.
 import { readFileSync, writeFileSync } from "node:fs"
 
 const SET = "node_modules/@tabler/icons/icons/outline"
-const TARGET = "client/src/core/ui/icon-paths.ts"
+const UI = "client/src/core/ui"
+
+/** What stands on the screens before the sign-in. All others are loaded with the signed-in client. */
+const FIRST =
+  "back video chat user code search close check lock download copy qr play eye eyeOff fingerprint delete refresh info " +
+  "warn monitor grid pin notes key android windows apple globe megaphone"
 
 /** Our name → its drawings in the set, or a path of our own where the set has none. */
 const ICONS: Record<string, string> = {
@@ -155,9 +160,14 @@ function compact(path: string): string {
   return out
 }
 
-const entries = Object.entries(ICONS).map(([name, source]) => `  ${name}: "${compact(drawing(source))}",`)
-const head = `// Made by scripts/icon-paths.ts from the drawings of Tabler Icons (MIT licence, Paweł Kuna).
-export const ICON_PATHS = {
-`
-writeFileSync(TARGET, `${head}${entries.join("\n")}\n} as const\n\nexport type IconName = keyof typeof ICON_PATHS\n`)
-console.log(`${entries.length} icons`)
+const HEAD = "// Made by scripts/icon-paths.ts from the drawings of Tabler Icons (MIT licence, Paweł Kuna).\n"
+const first = FIRST.split(" ")
+
+function write(file: string, table: string, isMeant: (name: string) => boolean) {
+  const icons = Object.entries(ICONS).filter(([name]) => isMeant(name))
+  const entries = icons.map(([name, source]) => `  ${name}: "${compact(drawing(source))}",\n`)
+  writeFileSync(`${UI}/${file}`, `${HEAD}export const ${table} = {\n${entries.join("")}} as const\n`)
+  console.log(`${file}: ${entries.length} icons`)
+}
+write("icon-paths.ts", "ICON_PATHS", (name) => first.includes(name))
+write("more-icon-paths.ts", "MORE_ICON_PATHS", (name) => !first.includes(name))

@@ -1,7 +1,7 @@
 import type { Plugin } from "vite"
 
 /**
- * `screens.ts` reaches the areas by `import()` alone: with a static import an area's screen and all it needs would
+ * `screens.ts` and `first-screens.ts` reach the areas by `import()` alone: with a static import an area's screen and all it needs would
  * load with the first page, and a circle of such imports can leave it blank.
  */
 export function lazyScreens(): Plugin {
@@ -11,9 +11,9 @@ export function lazyScreens(): Plugin {
     buildEnd(error) {
       if (error) return
       for (const id of this.getModuleIds()) {
-        if (!id.endsWith("/src/screens.ts")) continue
+        if (!/\/src\/(first-)?screens\.ts$/.test(id)) continue
         const wrong = this.getModuleInfo(id)?.importedIds.filter((one) => /\/src\/(?!core\/)/.test(one))
-        if (wrong?.length) this.error(`screens.ts imports ${wrong.join(", ")}: only with import()`)
+        if (wrong?.length) this.error(`${id} imports ${wrong.join(", ")}: only with import()`)
       }
     },
   }

@@ -24,6 +24,7 @@ import {
   Waiting,
 } from "@/core/ui/kit.ts"
 import { Logo } from "@/core/ui/logo.tsx"
+import { MORE_ICON_PATHS } from "@/core/ui/more-icon-paths.ts"
 import { encodeQr, qrSvgPath } from "@/core/ui/qr.ts"
 import { ZoomImage } from "@/core/ui/zoom-image.tsx"
 import css from "./kit-page.module.css"
@@ -384,7 +385,7 @@ function Page() {
         <section className={css.wide} id="icons">
           <h2 className="section-h">Значки</h2>
           <div className={css.icons}>
-            {Object.keys(ICON_PATHS).map((name) => (
+            {Object.keys({ ...ICON_PATHS, ...MORE_ICON_PATHS }).map((name) => (
               <div key={name}>
                 <Icon name={name} size={16} />
                 <Icon name={name} />

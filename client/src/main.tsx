@@ -9,7 +9,7 @@ import { isDesktop, isNative } from "@/core/base/platform.ts"
 import { setConversationLoader } from "@/core/chats/conversation-loader.ts"
 import { applyAppearance, loadSettings } from "@/core/session/appearance.ts"
 import { initNative } from "@/core/session/init-native.ts"
-import { CasinoApp } from "@/screens.ts"
+import { CasinoApp } from "@/first-screens.ts"
 import { AppRoot } from "@/shell/app-root.tsx"
 import { registerServiceWorker } from "@/shell/shared/updates/browser-update.ts"
 
@@ -21,7 +21,8 @@ setConversationLoader(() => import("@/conversation/engine/for-core.ts"))
 void initNative()
 // What the development server gives changes with every file that is saved.
 const keepsItself = import.meta.env.PROD && !isNative && !isDesktop && "serviceWorker" in navigator
-if (keepsItself) void registerServiceWorker()
+// The first screen doesn't wait for it.
+if (keepsItself) addEventListener("load", () => setTimeout(registerServiceWorker, 1000))
 
 const viewport = window.visualViewport
 if (viewport) {

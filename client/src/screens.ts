@@ -2,18 +2,14 @@ import type { Chat } from "@contract/chat.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
 import { missing } from "./core/ui/missing.ts"
 
-// Every screen that is loaded when it is first shown, by name: the way from one area to another's screens.
+// Every screen that is loaded when it is first shown, by name: the way from one area to another's screens. What the start
+// itself may lead to stands in `first-screens.ts`.
 
 interface Closable {
   onClose: () => void
 }
 
-// Signed out.
-export const WelcomeScreen = lazyScreen(() => import("./account/welcome-screen.tsx").then((m) => m.WelcomeScreen))
-export const AuthScreen = lazyScreen(() => import("./account/auth-screen.tsx").then((m) => m.AuthScreen))
-
 // The tabs.
-export const ChatsTab = lazyScreen(() => import("./social/list/chats-tab.tsx").then((m) => m.ChatsTab))
 export const CallsTab = lazyScreen(() => import("./calls/screen/calls-tab.tsx").then((m) => m.CallsTab))
 export const WalletScreen = lazyScreen(() => import("./wallet/wallet-screen.tsx").then((m) => m.WalletScreen))
 export const ServicesHub = lazyScreen(() => import("./services/hub/services-hub.tsx").then((m) => m.ServicesHub))
@@ -247,4 +243,3 @@ export const ListingSheet = missing<Closable & { open: boolean; id: number }>()
 
 // The casino.
 export const CasinoPanelRoot = missing<{ page?: string; sub?: string }>()
-export const CasinoApp = missing()

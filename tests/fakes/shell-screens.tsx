@@ -5,14 +5,16 @@ import { getBase } from "@/core/net/mirrors.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Layer, Screen, Sheet } from "@/core/ui/kit.ts"
 import { getLockConfig, saveLockConfig, setPin } from "@/core/vault/lock.ts"
-import type * as screens from "@/screens.ts"
+import type * as firstScreens from "@/first-screens.ts"
+import type * as allScreens from "@/screens.ts"
 import { newPerson, type Person } from "../harness/people.ts"
 
 // Stand-ins for the areas around the shell: each shows what it was given.
 
 export { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
 
-type Props<K extends keyof typeof screens> = ComponentProps<NonNullable<(typeof screens)[K]>>
+type Screens = typeof firstScreens & typeof allScreens
+type Props<K extends keyof Screens> = ComponentProps<NonNullable<Screens[K]>>
 
 export function WelcomeScreen({ invite, onContinue, onRegister }: Props<"WelcomeScreen">) {
   return (

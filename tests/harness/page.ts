@@ -57,9 +57,16 @@ const keepWords = (page: Page) =>
 export const hasSaid = (page: Page, text: string | RegExp) =>
   expect.poll(() => page.evaluate(() => [...(window.said ?? [])].join("\n"))).toMatch(text)
 
+type Login = Pick<Person, "login" | "password">
+
 /** The sign-in form, for somebody who has an account, in a browser that knows nobody. */
-export async function signIn(page: Page, { login, password }: Pick<Person, "login" | "password">): Promise<void> {
+export async function signIn(page: Page, person: Login): Promise<void> {
   await keepWords(page)
+  await fillSignIn(page, person)
+}
+
+/** The same in a page that nothing was put into. */
+export async function fillSignIn(page: Page, { login, password }: Login): Promise<void> {
   await page.goto("/")
   // Its offer would cover whatever a test does next.
   await page.evaluate(() => localStorage.setItem("vm_webpush_seen", "1"))

@@ -9,7 +9,7 @@ const ROOT = join(import.meta.dirname, "../..")
 const standIns: Plugin = {
   name: "stand-ins",
   enforce: "pre",
-  resolveId: (id) => (id === "@/screens.ts" ? join(ROOT, "tests/fakes/shell-screens.tsx") : undefined),
+  resolveId: (id) => (/^@\/(first-)?screens\.ts$/.test(id) ? join(ROOT, "tests/fakes/shell-screens.tsx") : undefined),
 }
 
 async function buildSite(options: InlineConfig): Promise<string> {

@@ -2,20 +2,26 @@ import { type ReactNode, useCallback, useEffect, useRef, useState } from "react"
 import { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
 import { getAccessToken, isSignedIn, onAuthChange } from "@/core/net/session.ts"
 import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
+import { loadMoreIcons } from "@/core/ui/icon.tsx"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { LazyFrame, lazyScreen, preload } from "@/core/ui/lazy-screen.tsx"
 import { useOutOfPage } from "@/core/ui/take-out.ts"
 import { isSelfDestructing } from "@/core/vault/lock.ts"
-import { AuthScreen, ChatsTab } from "@/screens.ts"
+import { AuthScreen, ChatsTab } from "@/first-screens.ts"
 import css from "./app-root.module.css"
-import { CalculatorDisguise } from "./disguise/calculator-disguise.tsx"
-import { NotesDisguise } from "./disguise/notes-disguise.tsx"
 import { NoStorage } from "./no-storage.tsx"
 import { ShellSkeleton } from "./shell-skeleton.tsx"
 import { SignedOut, useEntry } from "./signed-out.tsx"
 import { useLockGate } from "./use-lock-gate.ts"
 
-const SignedIn = lazyScreen(() => import("./signed-in.tsx").then((m) => m.SignedIn))
+const DISGUISES = {
+  calculator: lazyScreen(() => import("./disguise/calculator-disguise.tsx").then((m) => m.CalculatorDisguise)),
+  notes: lazyScreen(() => import("./disguise/notes-disguise.tsx").then((m) => m.NotesDisguise)),
+}
+const SignedIn = lazyScreen(async () => {
+  const [{ SignedIn }] = await Promise.all([import("./signed-in.tsx"), loadMoreIcons()])
+  return SignedIn
+})
 const WAITING = { waiting: <ShellSkeleton /> }
 
 /** What comes next is on its way while the lock's settings are read. */
@@ -64,6 +70,12 @@ export function AppRoot() {
 
   useEffect(() => onAuthChange(() => setSignedIn(getAccessToken() !== null || isSignedIn())), [])
 
+  // It has to stand there at once when the app is locked, also without a network.
+  const disguise = config?.enabled ? config.disguise : undefined
+  useEffect(() => {
+    if (disguise === "calculator" || disguise === "notes") preload(DISGUISES[disguise])
+  }, [disguise])
+
   const onLoggedOut = useCallback((reason?: string) => {
     setSignedIn(false)
     if (reason && !isSelfDestructing()) setNotice(reason)
@@ -83,6 +95,7 @@ export function AppRoot() {
       )
     )
   }
+  const Disguise = view === "calculator" || view === "notes" ? DISGUISES[view] : undefined
   return (
     <>
       <BehindLock
@@ -108,8 +121,7 @@ export function AppRoot() {
           </ErrorBoundary>
         </ToastProvider>
       </BehindLock>
-      {view === "calculator" && <CalculatorDisguise onUnlock={unlock} />}
-      {view === "notes" && <NotesDisguise onUnlock={unlock} />}
+      {Disguise && <Disguise onUnlock={unlock} />}
       {view === "pin" && <LockScreen config={config} onResult={unlock} />}
     </>
   )

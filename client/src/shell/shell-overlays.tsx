@@ -6,6 +6,7 @@ import { useApp } from "@/core/session/use-app.ts"
 import { ErrorBoundary, ErrorCard } from "@/core/ui/error-boundary.tsx"
 import { Sheet } from "@/core/ui/kit.ts"
 import { LazyFrame, preload } from "@/core/ui/lazy-screen.tsx"
+import { UNSEEN, Unasked } from "@/core/ui/unasked.tsx"
 import {
   CallHost,
   DealCreateSheet,
@@ -27,9 +28,9 @@ import {
 import { listWindows } from "@/social/shared/list-windows.ts"
 import type { Place } from "./navigation.ts"
 import { NewSessionSheet } from "./new-session-sheet.tsx"
+import { OnCall } from "./on-call.tsx"
 import type { ShellParts } from "./shell-parts.ts"
 import { StickerPacksHost } from "./sticker-packs-host.tsx"
-import { UNSEEN, Unasked } from "./unasked.tsx"
 
 /** The chats come first: what nobody has called waits so long. */
 const STARTED_MS = 1500
@@ -89,11 +90,11 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
         </Asked>
       )}
       {LegalHost && (
-        <Unasked>
+        <OnCall event="vm:open-legal" preload={LegalHost.preload} started={started}>
           <LegalHost onSupport={() => void askSupport()} />
-        </Unasked>
+        </OnCall>
       )}
-      {PopupAdScheduler && (
+      {started && PopupAdScheduler && (
         <Unasked>
           <PopupAdScheduler review={REVIEW_MODE} blocked={toured.current || calling} resting={resting} />
         </Unasked>

@@ -1,9 +1,9 @@
 import { useEffect } from "react"
 import { initPush } from "@/core/notifications/push.ts"
 import { AppProvider } from "@/core/session/app-provider.tsx"
+import { Unasked } from "@/core/ui/unasked.tsx"
 import { DeviceSetupHost, PasswordConfirmHost } from "@/screens.ts"
 import { AppShell, type AppShellProps } from "./app-shell.tsx"
-import { Unasked } from "./unasked.tsx"
 
 /** Mounted anew by every sign-in: each registers this device for the person's notifications. */
 function PushInit() {

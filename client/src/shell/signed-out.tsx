@@ -4,7 +4,7 @@ import { isNative } from "@/core/base/platform.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
-import { AuthScreen, WelcomeScreen } from "@/screens.ts"
+import { AuthScreen, WelcomeScreen } from "@/first-screens.ts"
 
 /** How the person came here; read at the start, before the address changes. */
 function readEntry(signedIn: boolean) {

@@ -1,10 +1,15 @@
 import { plainName } from "@/core/base/format.ts"
 import { Field, IconBtn } from "@/core/ui/kit.ts"
-import { PasswordStrengthMeter } from "../password-strength-meter.tsx"
+import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
+import { Unasked } from "@/core/ui/unasked.tsx"
 import css from "./auth.module.css"
 import { LoginInput } from "./login-input.tsx"
 import { PasswordInput } from "./password-input.tsx"
 import { MIN_PASSWORD_LENGTH, randomUsername } from "./register-rules.ts"
+
+const PasswordStrengthMeter = lazyScreen(() =>
+  import("../password-strength-meter.tsx").then((m) => m.PasswordStrengthMeter),
+)
 
 export interface EntryForm {
   login: string
@@ -100,7 +105,11 @@ export function RegisterFields({ form, web, shown, onShow, onChange }: Props) {
               onChange={(password) => onChange({ password })}
             />
           </Field>
-          <PasswordStrengthMeter value={form.password} />
+          {form.password && (
+            <Unasked>
+              <PasswordStrengthMeter value={form.password} />
+            </Unasked>
+          )}
         </div>
         <Field label="Повторите пароль">
           <PasswordInput

@@ -1,4 +1,4 @@
-import { CasinoApp } from "@/screens.ts"
+import { CasinoApp } from "@/first-screens.ts"
 import css from "./auth.module.css"
 
 /** The site's link to the casino leads nowhere until there is one. */

@@ -11,10 +11,17 @@ const SWIPE_BACK_MS = 200
 type Row = Pick<MessageRowProps, "msg" | "actions" | "selecting" | "textPick">
 
 /** There is one at a time, whatever the number of rows. */
-let stopPress = () => {}
+const noPress = () => {}
+let stopPress = noPress
+// It holds the bubble, and with it all of a chat that was closed since.
+for (const end of ["pointerup", "pointercancel"]) {
+  globalThis.addEventListener?.(end, () => {
+    stopPress = noPress
+  })
+}
 
 const DOUBLE_MS = 1000
-let lastPress: { bubble: Element; at: number } | null = null
+let lastPress: { bubble: WeakRef<Element>; at: number } | null = null
 /** The bubble was pressed twice. Of a double click on a sheet that closes with the first one, it gets only the second. */
 let isPressedTwice = false
 
@@ -30,8 +37,8 @@ function open({ msg, actions, selecting }: Row, event: MouseEvent, bubble: HTMLE
 export function onBubblePress(event: ReactPointerEvent<HTMLElement>, row: Row): void {
   stopPress()
   const { currentTarget: bubble, timeStamp: at } = event
-  isPressedTwice = lastPress?.bubble === bubble && at - lastPress.at < DOUBLE_MS
-  lastPress = { bubble, at }
+  isPressedTwice = lastPress?.bubble.deref() === bubble && at - lastPress.at < DOUBLE_MS
+  lastPress = { bubble: new WeakRef(bubble), at }
   if (row.textPick || event.pointerType === "mouse") return
   const stopSwipe = trackSwipe(event, row)
   stopPress = trackPress(event, (down, bubble) => {

@@ -13,7 +13,8 @@ function externalPayload({ url, kind, name, mime = "", size }: ExternalFile, cap
 }
 
 function open({ type, content, meta, locked }: Sealed, key: ChatKey | null): MessagePayload {
-  const text = cutPiles(content ?? "")
+  // What is sealed is cleaned once it is open.
+  const text = type === "e2e" ? (content ?? "") : cutPiles(content ?? "")
   if (type === "system") {
     if (meta?.gift) return { t: "gift", text, gift: meta.gift }
     if (meta?.escrow) return { t: "escrow", text, escrow: meta.escrow }

@@ -10,13 +10,21 @@ const MOST_OPTIONS = 20
 export const LONGEST_LINE = 1000
 
 const MOST_ACCENTS = 8
+/**
+ * Nine characters in a row that are no Latin, Cyrillic or Chinese letters, digits or punctuation. Nearly no text has them,
+ * and the exact pattern takes ten times as long.
+ */
+const MAYBE_PILE =
+  /[^\0-\xac\xae-\u02ff\u0370-\u0482\u048a-\u0590\u2010-\u2027\u2030-\u205f\u20a0-\u20cf\u4e00-\u9fff]{9}/
 /** No letter carries more accents. A pile of thousands covers the rows around it and takes seconds to draw. */
-export const cutPiles = (text: string): string =>
+export function cutPiles(text: string): string {
+  if (!MAYBE_PILE.test(text)) return text
   // Invisible signs between the accents don't keep them from piling up.
-  text.replace(/[\p{M}\p{DI}]{9,}/gu, (pile) => {
+  return text.replace(/[\p{M}\p{DI}]{9,}/gu, (pile) => {
     let room = MOST_ACCENTS
     return pile.replace(/\p{M}/gu, (accent) => (room-- > 0 ? accent : ""))
   })
+}
 
 type Fields = Record<string, unknown>
 

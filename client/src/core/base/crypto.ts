@@ -33,6 +33,9 @@ export const base64 = {
     return btoa(text)
   },
   dec(text: string): Bytes {
+    // Newer browsers do it themselves, many times faster.
+    const { fromBase64 } = Uint8Array as { fromBase64?: (text: string) => Bytes }
+    if (fromBase64) return fromBase64.call(Uint8Array, text)
     const binary = atob(text)
     const bytes = new Uint8Array(binary.length)
     for (let i = 0; i < binary.length; i++) bytes[i] = binary.charCodeAt(i)
@@ -77,8 +80,9 @@ export const encryptToBase64 = (key: Uint8Array, bytes: Uint8Array) => base64.en
 export const decryptFromBase64 = (key: Uint8Array, sealed: string) => aeadDecrypt(key, base64.dec(sealed))
 
 export const encryptJson = (key: Uint8Array, value: unknown) => encryptToBase64(key, utf8(JSON.stringify(value)))
+const decoder = new TextDecoder()
 export function decryptJson<T = unknown>(key: Uint8Array, sealed: string): T {
-  return JSON.parse(new TextDecoder().decode(decryptFromBase64(key, sealed))) as T
+  return JSON.parse(decoder.decode(decryptFromBase64(key, sealed))) as T
 }
 
 const derive = (input: Uint8Array, salt: Uint8Array, info: string) => hkdf(sha256, input, salt, utf8(info), 32) as Bytes

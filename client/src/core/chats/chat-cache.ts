@@ -22,7 +22,13 @@ export function readFirstChats(userId: number): Chat[] | null {
 
 /** Large groups would take all the room with their members. */
 const withoutMembers = (chat: Chat): Chat => ({ ...chat, members: undefined, _readUpTo: undefined })
-const NOT_KEPT = new Set<string>(["members", "_readUpTo"] satisfies (keyof Chat)[])
+/** Nobody is online because they were when the chat was written. */
+const withoutPresence = (chat: Chat): Chat => ({
+  ...withoutMembers(chat),
+  peer: chat.peer && { ...chat.peer, online: false },
+})
+/** One's own "last seen" stands in every chat, and is another one at every start. */
+const NOT_KEPT = new Set(["members", "_readUpTo", "online", "last_seen_at", "seen_hidden"])
 
 function writeFirstChats(userId: number, chats: readonly Chat[]): void {
   if (noTrace()) return void writeKey(FIRST_KEY, null)
@@ -80,7 +86,7 @@ export function createChatCache(userId: number) {
         await transact(["kv"], async (kv) => {
           // Signed out or switched to no-trace mode while the database was on its way.
           if (getCachedUser()?.id !== userId || noTrace()) return
-          const puts = changed.map((chat) => kv.put(withoutMembers(chat), prefix + chat.id))
+          const puts = changed.map((chat) => kv.put(withoutPresence(chat), prefix + chat.id))
           await Promise.all([...puts, ...gone.map((id) => kv.delete(prefix + id))])
         })
       }

@@ -1,7 +1,29 @@
-import type { ButtonHTMLAttributes, CSSProperties } from "react"
+import { type ButtonHTMLAttributes, type CSSProperties, useEffect, useState } from "react"
 import { cls } from "./cls.ts"
 import css from "./icon.module.css"
-import { ICON_PATHS, type IconName } from "./icon-paths.ts"
+import { ICON_PATHS } from "./icon-paths.ts"
+import type { MORE_ICON_PATHS } from "./more-icon-paths.ts"
+
+export type IconName = keyof typeof ICON_PATHS | keyof typeof MORE_ICON_PATHS
+
+const paths = new Map<string, string>(Object.entries(ICON_PATHS))
+
+/** All but the few that stand on the screens before the sign-in. */
+export async function loadMoreIcons(): Promise<void> {
+  const { MORE_ICON_PATHS } = await import("./more-icon-paths.ts")
+  for (const [name, path] of Object.entries(MORE_ICON_PATHS)) paths.set(name, path)
+}
+
+function LatePath({ name }: { name: string }) {
+  const [, setLoaded] = useState(false)
+  useEffect(() => {
+    loadMoreIcons().then(
+      () => setLoaded(true),
+      () => {},
+    )
+  }, [])
+  return <path d={paths.get(name) ?? ""} />
+}
 
 export interface IconProps {
   /** A name that the table lacks leaves the square empty. */
@@ -27,7 +49,7 @@ export function Icon({ name, size = 22, stroke = 2, className, style }: IconProp
       strokeLinejoin="round"
       aria-hidden="true"
     >
-      <path d={Object.hasOwn(ICON_PATHS, name) ? ICON_PATHS[name as IconName] : ""} />
+      {paths.has(name) ? <path d={paths.get(name)} /> : <LatePath name={name} />}
     </svg>
   )
 }

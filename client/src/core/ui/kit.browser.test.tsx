@@ -10,6 +10,7 @@ import { type DragOptions, trackDrag, useLongPress } from "./gestures.ts"
 import { ICON_PATHS } from "./icon-paths.ts"
 import { Avatar, Field, Icon, PremiumStar, Row, Screen, Toggle } from "./kit.ts"
 import { type LazyScreen, lazyScreen } from "./lazy-screen.tsx"
+import { MORE_ICON_PATHS } from "./more-icon-paths.ts"
 import { ZoomImage } from "./zoom-image.tsx"
 
 const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACwAAAAAAQABAAACAkQBADs="
@@ -52,12 +53,11 @@ test("a portrait photo is cut to the circle, which stands where it should", asyn
   expect([picture.offsetWidth, picture.offsetHeight, screen.container.offsetHeight]).toEqual([50, 50, 50])
 })
 
-test("each of the 115 icons draws something; a misspelt name keeps its square", async () => {
-  const names = Object.keys(ICON_PATHS)
-  expect(names).toHaveLength(115)
+test("each icon draws something; a misspelt name keeps its square", async () => {
+  const names = Object.keys({ ...ICON_PATHS, ...MORE_ICON_PATHS })
   const screen = await render([...names, "Back", "toString"].map((name) => <Icon key={name} name={name} />))
-  const drawn = [...screen.container.querySelectorAll("path")].map((path) => path.getTotalLength() > 5)
-  expect(drawn).toEqual([...names.map(() => true), false, false])
+  const look = () => [...screen.container.querySelectorAll("path")].map((path) => path.getTotalLength() > 5)
+  await expect.poll(look).toEqual([...names.map(() => true), false, false])
   expect(screen.container.querySelector("svg:last-child")!.getBoundingClientRect().width).toBe(22)
 })
 

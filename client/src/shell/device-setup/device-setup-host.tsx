@@ -7,11 +7,14 @@ import { mediaUrl } from "@/core/net/mirrors.ts"
 import { webPushState } from "@/core/notifications/push.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { whenScreenFree } from "@/core/ui/kit.ts"
+import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
 import { shownName } from "@/core/ui/person.ts"
 import { allPermissionsOk } from "./call-permissions.ts"
-import { CallSetupSheet } from "./call-setup-sheet.tsx"
-import { NotificationsSheet } from "./notifications-sheet.tsx"
 import { openTapped } from "./tapped-notifications.ts"
+
+const SetupSheet = isNative
+  ? lazyScreen(() => import("./call-setup-sheet.tsx").then((m) => m.CallSetupSheet), { overlay: true })
+  : lazyScreen(() => import("./notifications-sheet.tsx").then((m) => m.NotificationsSheet), { overlay: true })
 
 const OFFER_MS = 2500
 
@@ -59,6 +62,5 @@ export function DeviceSetupHost() {
   useEffect(openTapped, [])
   useEffect(() => listen("vm:notify-setup", () => setOpen(true)), [])
 
-  const SetupSheet = isNative ? CallSetupSheet : NotificationsSheet
-  return <SetupSheet open={open} onClose={() => setOpen(false)} />
+  return open && <SetupSheet open onClose={() => setOpen(false)} />
 }

@@ -1,5 +1,14 @@
 import type { Chat } from "@contract/chat.ts"
-import { type CSSProperties, memo, useDeferredValue, useEffect, useMemo, useRef } from "react"
+import {
+  type CSSProperties,
+  memo,
+  startTransition,
+  useDeferredValue,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react"
 import { shallow } from "zustand/shallow"
 import { useApp } from "@/core/session/use-app.ts"
 import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
@@ -8,6 +17,8 @@ import { ChatRow, type ChatRowActions } from "./chat-row.tsx"
 import { useSteadyRows } from "./steady-rows.ts"
 
 const BLOCK = 20
+/** Two screens of a phone: the finger is slower. */
+const NEAR_PX = 1500
 
 interface Props {
   chats: readonly Chat[]
@@ -47,23 +58,16 @@ export function ChatList({ chats, activeId, actions }: Props) {
     lastActive.current = null
     if (closed < 0 || document.activeElement !== document.body) return
     // The closed chat took the focus with it: the keyboard goes on from its row, not from the top of the page.
-    list.current?.querySelectorAll<HTMLElement>("li > button")[closed]?.focus({ preventScroll: true })
+    const block = list.current?.children[Math.floor(closed / BLOCK)]
+    block?.querySelectorAll<HTMLElement>("li > button")[closed % BLOCK]?.focus({ preventScroll: true })
   }, [activeId, shown])
   const meId = useApp((app) => app.user.id)
-  // What the first screen shows is there at once, the rest a moment later.
-  const drawn = useDeferredValue(blocks.length, 2)
 
   return (
     <section ref={list} aria-label="Список чатов">
       {blocks.map((block, index) => (
-        <ul
-          // biome-ignore lint/suspicious/noArrayIndexKey: chats move between the blocks, which stay where they are
-          key={index}
-          className={css.block}
-          style={{ "--rows": block.length } as CSSProperties}
-        >
-          {index < drawn && <Rows chats={block} activeId={activeId} meId={meId} actions={actions} />}
-        </ul>
+        // biome-ignore lint/suspicious/noArrayIndexKey: chats move between the blocks, which stay where they are
+        <Block key={index} isFirst={index === 0} chats={block} activeId={activeId} meId={meId} actions={actions} />
       ))}
     </section>
   )
@@ -71,6 +75,27 @@ export function ChatList({ chats, activeId, actions }: Props) {
 
 interface RowsProps extends Props {
   meId: number
+}
+
+/** Its rows are drawn when it comes near the screen: each reads a key and opens a message. */
+function Block({ isFirst, ...rows }: RowsProps & { isFirst: boolean }) {
+  const [isNear, setNear] = useState(isFirst)
+  const box = useRef<HTMLUListElement>(null)
+  useEffect(() => {
+    if (isNear || !box.current) return
+    const look = (entries: IntersectionObserverEntry[]) => {
+      if (entries.some((entry) => entry.isIntersecting)) startTransition(() => setNear(true))
+    }
+    const root = box.current.closest(".screen-body")
+    const watch = new IntersectionObserver(look, { root, rootMargin: `${NEAR_PX}px 0px` })
+    watch.observe(box.current)
+    return () => watch.disconnect()
+  }, [isNear])
+  return (
+    <ul ref={box} className={css.block} style={{ "--rows": rows.chats.length } as CSSProperties}>
+      {isNear && <Rows {...rows} />}
+    </ul>
+  )
 }
 
 const Rows = memo(function Rows({ chats, activeId, meId, actions }: RowsProps) {

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react"
-import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
-import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
+import { ErrorBoundary } from "./error-boundary.tsx"
+import { LazyFrame } from "./lazy-screen.tsx"
 
 export const UNSEEN = { waiting: null }
 

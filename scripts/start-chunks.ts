@@ -1,0 +1,32 @@
+import type { Plugin } from "vite"
+
+/**
+ * What every start needs is one file; what the signed-in one and the sign-in form need besides are two more. Together
+ * modules compress better by a sixth than in the many small files that they would lie in.
+ */
+export function startChunks(): Plugin {
+  const chunkOf = new Map<string, string>()
+  return {
+    name: "start-chunks",
+    apply: "build",
+    buildEnd() {
+      const all = [...this.getModuleIds()]
+      const reach = (...ends: string[]) => {
+        const found = new Set(all.filter((id) => ends.some((end) => id.endsWith(end))))
+        for (const id of found) for (const next of this.getModuleInfo(id)?.importedIds ?? []) found.add(next)
+        return found
+      }
+      const home = reach("/shell/signed-in.tsx", "/list/chats-tab.tsx")
+      const auth = reach("/account/auth-screen.tsx")
+      for (const id of [...home, ...auth]) chunkOf.set(id, home.has(id) ? (auth.has(id) ? "base" : "home") : "auth")
+      for (const id of reach("/src/main.tsx")) chunkOf.set(id, "base")
+    },
+    outputOptions: (options) => ({
+      ...options,
+      codeSplitting: {
+        includeDependenciesRecursively: false,
+        groups: [{ debugName: "start", name: (id) => chunkOf.get(id) ?? null }],
+      },
+    }),
+  }
+}
