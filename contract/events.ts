@@ -1,4 +1,5 @@
 import type { IceServer, SessionEvents } from "./auth.ts"
+import type { BoardEvents } from "./board.ts"
 import type { BotEvents } from "./bots.ts"
 import type { BroadcastEvents, BroadcastSignals, LiveInfo } from "./broadcasts.ts"
 import type { CallCheck, CallEvents, CallSignals } from "./calls.ts"
@@ -19,7 +20,8 @@ import type { TopicEvents } from "./topics.ts"
 
 /** What the service sends on the socket, by event name. Each family declares its own in its file. */
 export interface SocketEvents
-  extends BotEvents,
+  extends BoardEvents,
+    BotEvents,
     BroadcastEvents,
     ChatEvents,
     CommentEvents,
