@@ -40,7 +40,7 @@ export function keepDeal(app: Service, deal: DealRecord) {
 }
 
 /** The service writes to a side of the deal; the button leads there. */
-function tell(app: Service, deal: DealRecord, userId: number, text: string) {
+export function tell(app: Service, deal: DealRecord, userId: number, text: string) {
   if (!app.accounts.users.get(userId)) return
   const button = { label: "Открыть сделку", url: `${deal.site}/p/escrow/${deal.id}` }
   tellPerson(app, userId, `Сделка #${deal.id} «${deal.title}». ${text}`, { meta: { buttons: [button] } })
@@ -48,7 +48,7 @@ function tell(app: Service, deal: DealRecord, userId: number, text: string) {
 
 type NewDeal = Pick<DealRecord, "buyer_id" | "seller_id" | "title" | "terms" | "sum" | "fee" | "site"> &
   Partial<Pick<DealRecord, "stages" | "checklist">> & {
-    /** Goods that are there already: the buyer can open them at once. */
+    /** Goods that are there already: the buyer can open them at once, and the time to look at them begins. */
     secret?: string
     /** False: the seller learns of it in another way. */
     notice?: boolean
@@ -71,7 +71,10 @@ export function createDeal(app: Service, { notice = true, secret, ...deal }: New
   const info = entryOf(record, "escrow_hold", deal.seller_id)
   const { sum, cashable } = take(app, deal.buyer_id, { ...info, sum: deal.sum + deal.fee })
   record.held = { sum, cashable }
-  if (secret) handOver(app, record, secret)
+  if (secret) {
+    handOver(app, record, secret)
+    record.auto_release_at = inHours(app, RULES.escrow.secret_dispute_hours)
+  }
   keepDeal(app, record)
   if (notice && !secret) {
     const hours = RULES.escrow.accept_hours

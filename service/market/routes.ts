@@ -1,3 +1,7 @@
+export { board } from "./board.ts"
+export { boardEditor } from "./board-editor.ts"
+export { boardModeration } from "./board-moderation.ts"
+export { boardPromotion } from "./board-promotion.ts"
 export { datingDeck } from "./dating-deck.ts"
 export { datingIntros } from "./dating-intros.ts"
 export { datingLikes } from "./dating-likes.ts"

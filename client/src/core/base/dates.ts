@@ -43,6 +43,9 @@ export function formatDay(text: Time): string {
 export const fmtDayMonth = (text: Time): string =>
   parseServerTime(text)?.toLocaleDateString("ru-RU", { day: "numeric", month: "long" }) ?? ""
 
+/** "05.03.2026" */
+export const formatDate = (text: Time): string => parseServerTime(text)?.toLocaleDateString("ru-RU") ?? ""
+
 /** "3 мар., 18:05" */
 export const formatMoment = (text: Time): string =>
   parseServerTime(text)?.toLocaleString("ru-RU", {

@@ -1,6 +1,6 @@
 import type { CityPrivacy, ProfileChange, ProfileStatus } from "@contract/profile.ts"
 import { type FormEvent, useState } from "react"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
@@ -17,8 +17,6 @@ const TERMS = [7, 14, 30, 90].map((days) => ({ key: days, label: String(days) })
 
 export const fetchProfileStatus = (signal?: AbortSignal) => api<ProfileStatus>("/api/profile/status", { signal })
 export const changeProfile = (body: ProfileChange) => api<ProfileStatus>("/api/profile", { method: "PATCH", body })
-
-const dateOf = (time: string | null) => parseServerTime(time)?.toLocaleDateString("ru-RU") ?? ""
 
 interface Props {
   title?: string
@@ -56,7 +54,7 @@ export function ProfileGeoStatus({ title = "Профиль", onChanged }: Props)
           title="Я сейчас в другом городе"
           sub={
             st?.current_city
-              ? `${st.current_city} · до ${dateOf(st.current_city_until)}`
+              ? `${st.current_city} · до ${formatDate(st.current_city_until)}`
               : "Временный город для знакомств и объявлений («поехал в Сочи»)"
           }
           right={<Chevron />}

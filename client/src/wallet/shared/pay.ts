@@ -19,9 +19,10 @@ onAccountWipe(() => payments.clear())
 /**
  * The way of everything that costs money: `payOnce("/api/vlm/transfer", { to, amount })`. Whoever reads "no connection"
  * opens the sheet again and presses once more, to pay once: within ten minutes the same payment is the same request.
- * Another sum or another person is another payment.
+ * Another sum or another person is another payment. `agreed`: what the person has agreed to with it, such as a price that
+ * may rise. Until an answer comes, what they agreed to first counts: at the new price it would be paid a second time.
  */
-export async function payOnce<T>(path: string, body: object): Promise<T> {
+export async function payOnce<T>(path: string, body: object, agreed: object = {}): Promise<T> {
   const name = JSON.stringify([path, body])
   const known = payments.get(name)
   // The device's clock may be set meanwhile.
@@ -30,8 +31,11 @@ export async function payOnce<T>(path: string, body: object): Promise<T> {
   payment.at = now
   payments.set(name, payment)
   try {
-    const reply = await payment.once(path, (idemKey) =>
-      api<T>(path, { method: "POST", body: { ...body, idempotency_key: idemKey }, idemKey }),
+    const reply = await payment.once(
+      path,
+      (idemKey, first) =>
+        api<T>(path, { method: "POST", body: { ...body, ...first, idempotency_key: idemKey }, idemKey }),
+      async () => agreed,
     )
     payment.unanswered = false
     return reply

@@ -1,0 +1,178 @@
+import type { BoardListing, OrderReply } from "@contract/board.ts"
+import { useState } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { type ApiError, api } from "@/core/net/api.ts"
+import { isAnswered } from "@/core/net/one-effect.ts"
+import { Confirm, useToast } from "@/core/ui/kit.ts"
+import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
+import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
+import css from "./board.module.css"
+import { LISTING_REPORT_REASONS } from "./board-texts.ts"
+import listingCss from "./listing.module.css"
+import type { Quote } from "./use-quote.ts"
+
+const MOST_UNITS = 50
+
+interface Props {
+  listing: BoardListing
+  quote: Quote
+  reload: () => Promise<void>
+  /** Gets the deal of the purchase. */
+  onBought: (dealId: number) => void
+}
+
+export function BuyBlock({ listing, quote, reload, onBought }: Props) {
+  const { id, kind, stock } = listing
+  const { qty, setQty, data, error } = quote
+  const toast = useToast()
+  /** What the question speaks of: a price that comes later isn't agreed to. */
+  const [asked, setAsked] = useState<{ qty: number; total: number } | null>(null)
+  const most = Math.min(stock ?? 0, MOST_UNITS)
+  const canChoose = kind === "instant" && most > 1
+
+  const [buy, busy] = useAction(async ({ qty, total }: { qty: number; total: number }) => {
+    try {
+      const { order } = await payOnce<OrderReply>(`/api/board/listings/${id}/buy`, { qty }, { total_vlm: total })
+      const isThere = order.status === "delivered"
+      toast(isThere ? "Оплачено — товар в карточке сделки" : "Оплачено — USDT VLM у гаранта", "success")
+      setAsked(null)
+      setQty(1)
+      onBought(order.escrow_id)
+    } catch (failure) {
+      // Without an answer it may be paid already: the question stays, and the next press asks for the same purchase.
+      if (isAnswered(failure as Partial<ApiError>)) setAsked(null)
+      // Its price or stock may be another by now.
+      void reload()
+      if (!isNeedVlm(failure)) throw failure
+      needVlm(failure, { reason: "Покупка на Доске" })
+      throw new Error(`Не хватает ${fmtCoin((failure as { need?: number }).need)}`)
+    }
+  })
+
+  return (
+    <section className={css.group}>
+      {canChoose && (
+        <fieldset className={listingCss.qty} aria-label="Количество">
+          <span>Количество</span>
+          <button
+            type="button"
+            className="btn sm"
+            disabled={qty <= 1}
+            aria-label="Меньше"
+            onClick={() => setQty(qty - 1)}
+          >
+            −
+          </button>
+          <output>{qty}</output>
+          <button
+            type="button"
+            className="btn sm"
+            disabled={qty >= most}
+            aria-label="Больше"
+            onClick={() => setQty(qty + 1)}
+          >
+            +
+          </button>
+        </fieldset>
+      )}
+      {error ? (
+        <p className="error">{error.message}</p>
+      ) : (
+        <dl className={css.facts} aria-busy={!data}>
+          <div>
+            <dt>Товар{qty > 1 && ` × ${qty}`}</dt>
+            <dd>{data ? fmtCoin(data.amount_vlm) : "…"}</dd>
+          </div>
+          <div>
+            <dt>Комиссия Доски{data && ` ${data.fee_bps / 100}%`}</dt>
+            <dd>{data ? fmtCoin(data.fee_vlm) : "…"}</dd>
+          </div>
+          <div className={css.totalRow}>
+            <dt>Итого</dt>
+            <dd>{data ? fmtCoin(data.total_vlm) : "…"}</dd>
+          </div>
+          {data?.price_rub !== null && (
+            <div>
+              <dt>В рублях</dt>
+              <dd>{data ? `≈ ${fmtVlm(data.price_rub)} ₽` : "…"}</dd>
+            </div>
+          )}
+        </dl>
+      )}
+      <button
+        type="button"
+        className="btn primary block"
+        disabled={!data || error !== undefined || !data.available || busy}
+        onClick={() => data && setAsked({ qty, total: data.total_vlm })}
+      >
+        {!data
+          ? "…"
+          : !data.available
+            ? "Нет в наличии"
+            : data.need_vlm > 0
+              ? `Купить — не хватает ${fmtCoin(data.need_vlm)}`
+              : `Купить за ${fmtCoin(data.total_vlm)}`}
+      </button>
+      {data && data.need_vlm > 0 && (
+        <button
+          type="button"
+          className="btn amber block"
+          onClick={() => needVlm({ need: data.need_vlm, amount: data.total_vlm }, { reason: "Покупка на Доске" })}
+        >
+          Пополнить USDT VLM за ₽ или USDT
+        </button>
+      )}
+      <Report id={id} />
+      <Confirm
+        open={asked !== null}
+        title="Подтвердите покупку"
+        text={`${fmtCoin(asked?.total)} будут зарезервированы у гаранта. ${nextStep(listing)} Деньги уйдут продавцу только после вашего подтверждения.`}
+        confirmLabel={busy ? "…" : "Оплатить"}
+        onConfirm={() => asked && void buy(asked)}
+        onCancel={() => setAsked(null)}
+      />
+    </section>
+  )
+}
+
+function nextStep({ kind, delivery_hours = 24 }: BoardListing): string {
+  if (kind === "instant") return "Товар откроется сразу в карточке сделки."
+  if (kind === "manual") return `Продавец передаст товар в чате в течение ${delivery_hours} ч.`
+  return "Продавец выполнит работу поэтапно."
+}
+
+function Report({ id }: { id: number }) {
+  const toast = useToast()
+  const [isOpen, setOpen] = useState(false)
+  const [reason, setReason] = useState<string>(LISTING_REPORT_REASONS[0][0])
+  const [send] = useAction(async () => {
+    await api(`/api/board/listings/${id}/report`, { method: "POST", body: { reason } })
+    toast("Жалоба отправлена", "success")
+    setOpen(false)
+  })
+  return (
+    <>
+      <button type="button" className={listingCss.quiet} onClick={() => setOpen(true)}>
+        Пожаловаться
+      </button>
+      <Confirm
+        open={isOpen}
+        title="Жалоба на объявление"
+        text="Модератор проверит объявление. Ложные жалобы ограничиваются."
+        confirmLabel="Отправить"
+        danger
+        onConfirm={() => void send()}
+        onCancel={() => setOpen(false)}
+      >
+        <fieldset className={`chips ${css.wrap}`} aria-label="Причина">
+          {LISTING_REPORT_REASONS.map(([key, label]) => (
+            <button key={key} type="button" aria-pressed={key === reason} onClick={() => setReason(key)}>
+              {label}
+            </button>
+          ))}
+        </fieldset>
+      </Confirm>
+    </>
+  )
+}

@@ -1,0 +1,250 @@
+import type { BoardCategory, BoardListing, BoardMeta, CategoryField, ListingReply } from "@contract/board.ts"
+import { useState } from "react"
+import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import type { Load } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
+import { Field, Row, Sheet, Toggle, Waiting } from "@/core/ui/kit.ts"
+import css from "./board.module.css"
+import editorCss from "./editor.module.css"
+import { ListingFinish } from "./listing-finish.tsx"
+import { canSave, formOf, isFilled, type ListingForm, requestOf } from "./listing-form.ts"
+import { ListingTerms } from "./listing-terms.tsx"
+
+interface Props {
+  meta: Load<BoardMeta>
+  /** None: a new one. */
+  listing?: BoardListing
+  onClose: () => void
+  /** After everything that was kept. */
+  onSaved: () => void
+}
+
+const FINISH = 4
+
+/** What is typed outlives the form: opened again after a lost answer, it must not make a second listing. */
+const once = oneEffect()
+
+/** A listing is written, saved as a draft, and then gets its stock and photos and is published. */
+export function BoardListingEditor({ meta, listing, onClose, onSaved }: Props) {
+  const [saved, setSaved] = useState(listing ?? null)
+  const [step, setStep] = useState(listing ? 3 : 1)
+  const keep = (next: BoardListing) => {
+    setSaved(next)
+    onSaved()
+  }
+  const title = listing ? "Изменить объявление" : `Новое объявление · шаг ${step} из ${FINISH}`
+  return (
+    <Sheet open tall title={title} onClose={onClose}>
+      {!meta.data ? (
+        <Waiting error={meta.error} onRetry={meta.reload} />
+      ) : saved && step === FINISH ? (
+        <ListingFinish
+          listing={saved}
+          fees={meta.data.fees}
+          onChanged={keep}
+          onBack={() => setStep(3)}
+          onClose={onClose}
+        />
+      ) : (
+        <Writing
+          key={saved?.id ?? "new"}
+          {...{ meta: meta.data, saved, step, setStep }}
+          isNew={!listing}
+          onSaved={(next) => {
+            keep(next)
+            setStep(FINISH)
+          }}
+        />
+      )}
+    </Sheet>
+  )
+}
+
+interface WritingProps {
+  meta: BoardMeta
+  saved: BoardListing | null
+  isNew: boolean
+  step: number
+  setStep: (step: number) => void
+  onSaved: (listing: BoardListing) => void
+}
+
+function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
+  const [typed, change, drop] = useFormDraft<ListingForm>(`board_listing_${saved?.id ?? "new"}`)
+  const form = { ...formOf(saved), ...typed }
+  const top = meta.categories.find(({ children }) => children?.some(({ key }) => key === form.category))
+  const child = top?.children?.find(({ key }) => key === form.category)
+
+  const [save, busy] = useAction(async () => {
+    const hasStock = !saved || typed.stock !== undefined || typed.unlimited !== undefined
+    const [method, path] = saved ? ["PATCH", `/api/board/listings/${saved.id}`] : ["POST", "/api/board/listings"]
+    const body = requestOf(form, hasStock)
+    const { listing } = await once([path, body], (idemKey) => api<ListingReply>(path, { method, body, idemKey }))
+    drop(form)
+    onSaved(listing)
+  })
+
+  if (step === 1 || !top || !child) {
+    return (
+      <Categories
+        categories={meta.categories}
+        chosen={form.category}
+        onChoose={(category) => change({ category, attrs: {} })}
+        onNext={() => setStep(2)}
+      />
+    )
+  }
+  if (step === 2) {
+    return (
+      <Attributes
+        {...{ top, child }}
+        attrs={form.attrs}
+        onChange={(key, value) => change({ attrs: { ...form.attrs, [key]: value } })}
+        onBack={() => setStep(1)}
+        onNext={() => setStep(3)}
+      />
+    )
+  }
+  return (
+    <form
+      className={`${css.page} ${editorCss.step}`}
+      inert={busy}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void save()
+      }}
+    >
+      <ListingTerms form={form} change={change} fees={meta.fees} isSaved={saved !== null} />
+      <div className={editorCss.buttons}>
+        {isNew && (
+          <button type="button" className="btn" onClick={() => setStep(2)}>
+            Назад
+          </button>
+        )}
+        <button type="submit" className="btn primary" disabled={busy || !canSave(form)}>
+          {busy ? "…" : saved ? "Сохранить" : "Сохранить черновик"}
+        </button>
+      </div>
+    </form>
+  )
+}
+
+interface CategoriesProps {
+  categories: BoardCategory[]
+  chosen: string
+  onChoose: (category: string) => void
+  onNext: () => void
+}
+
+function Categories({ categories, chosen, onChoose, onNext }: CategoriesProps) {
+  return (
+    <div className={`${css.page} ${editorCss.step}`}>
+      <p className="hint">
+        Доска — только цифровые товары: софт, аккаунты, серверы и хостинг. Остальное автомодерация снимает, три
+        нарушения — блокировка на 30 дней.
+      </p>
+      {categories.map(({ key, title, children = [] }) => (
+        <section key={key}>
+          <h4 className="section-h">{title}</h4>
+          <fieldset className={`chips ${css.wrap}`} aria-label={title}>
+            {children.map((one) => (
+              <button key={one.key} type="button" aria-pressed={one.key === chosen} onClick={() => onChoose(one.key)}>
+                {one.title}
+              </button>
+            ))}
+          </fieldset>
+        </section>
+      ))}
+      <div className={editorCss.buttons}>
+        <button type="button" className="btn primary" disabled={!chosen} onClick={onNext}>
+          Далее
+        </button>
+      </div>
+    </div>
+  )
+}
+
+interface AttributesProps {
+  top: BoardCategory
+  child: BoardCategory
+  attrs: ListingForm["attrs"]
+  onChange: (key: string, value: string | boolean) => void
+  onBack: () => void
+  onNext: () => void
+}
+
+function Attributes({ top, child, attrs, onChange, onBack, onNext }: AttributesProps) {
+  const fields = child.fields ?? []
+  return (
+    <div className={`${css.page} ${editorCss.step}`}>
+      <p className={css.path}>
+        {top.title} → {child.title}
+      </p>
+      {fields.length === 0 && <p className="hint">У этой категории нет обязательных полей.</p>}
+      {fields.map((field) => (
+        <Attribute
+          key={field.key}
+          field={field}
+          value={attrs[field.key]}
+          onChange={(value) => onChange(field.key, value)}
+        />
+      ))}
+      <div className={editorCss.buttons}>
+        <button type="button" className="btn" onClick={onBack}>
+          Назад
+        </button>
+        <button type="button" className="btn primary" disabled={!isFilled(fields, attrs)} onClick={onNext}>
+          Далее
+        </button>
+      </div>
+    </div>
+  )
+}
+
+interface AttributeProps {
+  field: CategoryField
+  value: string | boolean | undefined
+  onChange: (value: string | boolean) => void
+}
+
+function Attribute({ field: { label, type, required, options = [] }, value, onChange }: AttributeProps) {
+  const name = `${label}${required ? " *" : ""}`
+  if (type === "bool") {
+    return (
+      <div className="list">
+        <Row
+          title={name}
+          sub={required && "Обязательное подтверждение"}
+          right={<Toggle checked={value === true} onChange={onChange} />}
+        />
+      </div>
+    )
+  }
+  const text = String(value ?? "")
+  return (
+    <Field label={name}>
+      {type === "select" && (
+        <select className="input" value={text} onChange={({ target }) => onChange(target.value)}>
+          <option value="">—</option>
+          {options.map((option) => (
+            <option key={option}>{option}</option>
+          ))}
+        </select>
+      )}
+      {type === "number" && (
+        <input
+          className="input"
+          inputMode="decimal"
+          maxLength={20}
+          value={text}
+          onChange={({ target }) => onChange(target.value.replace(/[^\d.,]/g, ""))}
+        />
+      )}
+      {type === "text" && (
+        <input className="input" maxLength={200} value={text} onChange={({ target }) => onChange(target.value)} />
+      )}
+    </Field>
+  )
+}

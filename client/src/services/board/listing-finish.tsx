@@ -1,0 +1,115 @@
+import type { BoardFees, BoardListing, ListingReply } from "@contract/board.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
+import { compressPhoto } from "@/core/media/pictures.ts"
+import { api } from "@/core/net/api.ts"
+import { Icon, IconBtn, Spinner, useToast } from "@/core/ui/kit.ts"
+import { onFiles } from "@/core/ui/on-files.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
+import css from "./board.module.css"
+import { ListingChip } from "./board-bits.tsx"
+import editorCss from "./editor.module.css"
+import { ListingPhoto } from "./listing-photo.tsx"
+import { ListingStock } from "./listing-stock.tsx"
+import { paying } from "./my-listing-card.tsx"
+
+const MOST_PHOTOS = 4
+
+interface Props {
+  listing: BoardListing
+  fees: BoardFees
+  onChanged: (listing: BoardListing) => void
+  onBack: () => void
+  onClose: () => void
+}
+
+/** What a saved listing still needs before others see it. */
+export function ListingFinish({ listing, fees, onChanged, onBack, onClose }: Props) {
+  const { id, status, kind } = listing
+  const toast = useToast()
+  const canPublish = status === "draft" || status === "paused" || status === "sold_out"
+  const [publish, busy] = useAction(async () => {
+    const { listing: next } = await paying(payOnce<ListingReply>(`/api/board/listings/${id}/publish`, {}))
+    if (next.status === "removed") toast(`Снято: ${next.moderation_note ?? ""}`, "error")
+    else if (next.status === "active") toast("Опубликовано", "success")
+    else toast(next.status === "review" ? "Отправлено на проверку" : "Сохранено", "success")
+    onChanged(next)
+    onClose()
+  })
+  return (
+    <div className={`${css.page} ${editorCss.step}`}>
+      <p>
+        Черновик #{id} сохранён. {status !== "draft" && <ListingChip status={status} />}
+      </p>
+      {kind === "instant" && <ListingStock listingId={id} />}
+      <Photos listing={listing} onChanged={onChanged} />
+      <p className="hint">
+        Первые {fees.free_listings} активных объявлений бесплатно, дальше {fees.listing_vlm_month} USDT
+        VLM/объявление/мес.
+      </p>
+      <div className={editorCss.buttons}>
+        <button type="button" className="btn" onClick={onBack}>
+          Назад
+        </button>
+        {canPublish ? (
+          <button type="button" className="btn primary" disabled={busy} onClick={() => void publish()}>
+            {busy ? "…" : "Опубликовать"}
+          </button>
+        ) : (
+          <button type="button" className="btn primary" onClick={onClose}>
+            Готово
+          </button>
+        )}
+      </div>
+    </div>
+  )
+}
+
+function Photos({ listing: { id, photos }, onChanged }: Pick<Props, "listing" | "onChanged">) {
+  const path = `/api/board/listings/${id}/photo`
+  const once = useOneEffect()
+  const [add, busy] = useAction(async (file: File) => {
+    const formData = new FormData()
+    formData.set("photo", await compressPhoto(file))
+    const { listing } = await once([file.name, file.size, file.lastModified], (idemKey) =>
+      api<ListingReply>(path, { method: "POST", formData, idemKey }),
+    )
+    onChanged(listing)
+  })
+  const [remove, removing] = useAction(async (url: string) => {
+    onChanged((await api<ListingReply>(path, { method: "DELETE", body: { url } })).listing)
+  })
+  return (
+    <section>
+      <h4 className="section-h">
+        Фото ({photos.length} из {MOST_PHOTOS})
+      </h4>
+      <div className={editorCss.photos}>
+        {photos.map((photo, index) => (
+          <span key={photo}>
+            <ListingPhoto path={photo} />
+            <IconBtn
+              name="close"
+              size={16}
+              title={`Убрать фото ${index + 1}`}
+              disabled={removing}
+              onClick={() => void remove(photo)}
+            />
+          </span>
+        ))}
+        {photos.length < MOST_PHOTOS && (
+          <label title="Добавить фото">
+            <input
+              type="file"
+              accept="image/jpeg,image/png,image/webp"
+              aria-label="Добавить фото"
+              disabled={busy}
+              onChange={onFiles(([file]) => void add(file))}
+            />
+            {busy ? <Spinner size={20} /> : <Icon name="plus" size={24} />}
+          </label>
+        )}
+      </div>
+    </section>
+  )
+}

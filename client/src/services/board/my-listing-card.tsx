@@ -1,0 +1,125 @@
+import type { BoardFees, BoardListing } from "@contract/board.ts"
+import { useState } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { api } from "@/core/net/api.ts"
+import { cls } from "@/core/ui/cls.ts"
+import { askConfirm, IconBtn, useToast } from "@/core/ui/kit.ts"
+import { COIN, fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
+import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
+import css from "./board.module.css"
+import { ListingChip } from "./board-bits.tsx"
+import { kindLabel } from "./board-texts.ts"
+import { PinSheet } from "./pin-sheet.tsx"
+
+export const ListingPrice = ({ l: { price_vlm, fixed_price } }: { l: BoardListing }) => (
+  <span>{price_vlm === null ? `${fmtVlm(fixed_price)} ₽` : fmtCoin(price_vlm)}</span>
+)
+
+/** Says why; a short balance can be topped up at once. */
+export async function paying<T>(payment: Promise<T>): Promise<T> {
+  try {
+    return await payment
+  } catch (error) {
+    if (isNeedVlm(error)) needVlm(error)
+    throw error
+  }
+}
+
+interface Props {
+  l: BoardListing
+  fees: BoardFees | undefined
+  onEdit: (listing: BoardListing) => void
+  onChanged: () => void
+  onOpen: (listing: BoardListing) => void
+}
+
+/** An own listing with what can be done to it. */
+export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
+  const { id, status, title, pinned, stock, moderation_note } = l
+  const toast = useToast()
+  const [isPinning, setPinning] = useState(false)
+  const path = `/api/board/listings/${id}`
+  const [run, busy] = useAction(async (action: () => Promise<unknown>) => {
+    await action()
+    toast("Готово", "success")
+    onChanged()
+  })
+  /** Each of these may cost something. */
+  const pay = (suffix: string) => void run(() => paying(payOnce(`${path}/${suffix}`, {})))
+  const ask = async (question: { title: string; text: string; danger?: boolean }, then: () => void) => {
+    if (await askConfirm({ ...question, confirmLabel: "Подтвердить" })) then()
+  }
+  const remove = {
+    title: "Удалить объявление",
+    text: "Объявление будет снято. Активные заказы по нему продолжат идти через гаранта.",
+    danger: true,
+  }
+  const isActive = status === "active"
+  const canPublish = status === "draft" || status === "paused" || status === "sold_out"
+  const canPause = isActive || status === "review" || status === "sold_out"
+  const button = (label: string, onClick: () => void, isOff = false) => (
+    <button type="button" className="btn sm" disabled={busy || isOff} onClick={onClick}>
+      {label}
+    </button>
+  )
+
+  return (
+    <article className={css.entry}>
+      <div className={css.entryHead}>
+        <button type="button" onClick={() => onOpen(l)}>
+          {pinned && "📌 "}
+          {title}
+        </button>
+        <span>
+          <ListingPrice l={l} />
+          <ListingChip status={status} />
+        </span>
+      </div>
+      <small>
+        {l.category_title} · {kindLabel(l.kind)}
+        {stock !== null && ` · ${stock} шт.`} · 👁 {l.views} · продаж {l.sales}
+      </small>
+      {moderation_note && <p className={cls(css.note, status === "removed" && css.bad)}>{moderation_note}</p>}
+      {status !== "removed" && (
+        <div className={css.buttons}>
+          {canPublish && button("Опубликовать", () => pay("publish"))}
+          {button("Изменить", () => onEdit(l))}
+          {canPause && button("Приостановить", () => void run(() => api(`${path}/pause`, { method: "POST" })))}
+          {isActive && (
+            <>
+              {/* Nobody agrees to a price that isn't known yet. */}
+              {button(
+                "Поднять",
+                () =>
+                  void ask(
+                    { title: "Поднять объявление", text: `${fees?.bump_vlm} ${COIN} — в топ категории на 24 ч.` },
+                    () => pay("bump"),
+                  ),
+                !fees,
+              )}
+              {button(
+                "✨ Выделить",
+                () =>
+                  void ask({ title: "Выделить цветом", text: `${fees?.highlight_vlm} ${COIN} за 7 дней.` }, () =>
+                    pay("highlight"),
+                  ),
+                !fees,
+              )}
+              {button("Закрепить", () => setPinning(true))}
+            </>
+          )}
+          <IconBtn
+            name="trash"
+            size={18}
+            title="Удалить"
+            className={css.bin}
+            disabled={busy}
+            onClick={() => void ask(remove, () => void run(() => api(path, { method: "DELETE" })))}
+          />
+        </div>
+      )}
+      {isPinning && <PinSheet listing={l} onClose={() => setPinning(false)} onPinned={onChanged} />}
+    </article>
+  )
+}

@@ -1,0 +1,102 @@
+import type { BoardListing, PinAuction } from "@contract/board.ts"
+import { useState } from "react"
+import { formatDate } from "@/core/base/dates.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+import { Field, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
+import { fmtCoin, fmtVlm, fromMillionths, millionths, readSum, typedSum } from "@/wallet/shared/money.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
+import css from "./board.module.css"
+import { paying } from "./my-listing-card.tsx"
+
+interface Props {
+  listing: BoardListing
+  onClose: () => void
+  onPinned: () => void
+}
+
+/** The auction for the first places of a top category. */
+export function PinSheet({ listing: { id, parent, parent_title }, onClose, onPinned }: Props) {
+  const toast = useToast()
+  const { data, error, reload } = useLoad(
+    (signal) => api<PinAuction>(`/api/board/pins/${parent}`, { signal }),
+    [parent],
+  )
+  const [typed, setTyped] = useState<string>()
+  const [days, setDays] = useState("3")
+  const bidText = typed ?? String(data?.min_bid_day ?? "").replace(".", ",")
+  const bid = readSum(bidText) ?? 0
+  const count = Number(days)
+
+  const [pin, busy] = useAction(async () => {
+    try {
+      await paying(payOnce(`/api/board/listings/${id}/pin`, { bid_day: bid, days: count }))
+    } catch (failure) {
+      // Somebody may have bid more meanwhile.
+      void reload()
+      throw failure
+    }
+    toast("Закреплено", "success")
+    onClose()
+    onPinned()
+  })
+
+  return (
+    <Sheet open title={`Закрепить в «${parent_title}»`} onClose={onClose}>
+      {!data ? (
+        <Waiting error={error} onRetry={reload} />
+      ) : (
+        <form
+          className={css.page}
+          onSubmit={(event) => {
+            event.preventDefault()
+            void pin()
+          }}
+        >
+          <p className="hint">
+            {data.slots} места в категории.{" "}
+            {data.full
+              ? `Все заняты — ставка выше ${fmtCoin(data.min_bid_day)}/день вытеснит самую низкую (ей вернут неиспользованные дни).`
+              : `Свободно: ${data.slots - data.active.length}. Минимум ${fmtCoin(data.min_bid_day)}/день.`}{" "}
+            USDT VLM списываются за каждый прошедший день.
+          </p>
+          {data.active.length > 0 && (
+            <div className="list">
+              {data.active.map((one) => (
+                <Row
+                  key={one.id}
+                  title={one.title}
+                  sub={`${fmtCoin(one.bid_day)}/день · до ${formatDate(one.until)}`}
+                />
+              ))}
+            </div>
+          )}
+          <Field label="Ставка, USDT VLM/день">
+            <input
+              className="input"
+              inputMode="decimal"
+              value={bidText}
+              onChange={({ target }) => setTyped(typedSum(target.value, 2))}
+            />
+          </Field>
+          <Field label={`Дней (до ${data.max_days})`}>
+            <input
+              className="input"
+              inputMode="numeric"
+              value={days}
+              onChange={({ target }) => setDays(target.value.replace(/\D/g, ""))}
+            />
+          </Field>
+          <button
+            type="submit"
+            className="btn primary block"
+            disabled={busy || !(bid >= data.min_bid_day) || !(count >= 1)}
+          >
+            Закрепить за {fmtVlm(fromMillionths(millionths(bid) * count))} USDT VLM
+          </button>
+        </form>
+      )}
+    </Sheet>
+  )
+}

@@ -1,0 +1,92 @@
+import type { BoardFees, BoardSeller } from "@contract/board.ts"
+import { useState } from "react"
+import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
+import { SITE_ORIGIN } from "@/core/base/config.ts"
+import { formatDate } from "@/core/base/dates.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
+import css from "./board.module.css"
+import { paying } from "./my-listing-card.tsx"
+
+interface Props {
+  seller: BoardSeller
+  fees: BoardFees | undefined
+  onChanged: () => void
+}
+
+/** The seller's window under a link of its own. */
+export function ShopEditor({ seller, fees, onChanged }: Props) {
+  const { shop } = seller
+  const price = fees?.shop_vlm_month
+  const [isOpen, setOpen] = useState(false)
+  const link = `${SITE_ORIGIN}/p/shop/@${seller.username}`
+  return (
+    <section className="card">
+      <b>🏪 {shop?.title ?? "Магазин продавца"}</b>
+      <p>
+        {shop ? `Активен до ${formatDate(shop.until)} · ` : "Витрина с вашим @именем и ссылкой "}
+        {link}
+        {!shop && price !== undefined && ` — ${price} USDT VLM/мес`}
+      </p>
+      <button type="button" className="btn sm" onClick={() => setOpen(true)}>
+        {shop ? "Продлить / изменить" : "Открыть магазин"}
+      </button>
+      <Sheet open={isOpen} title="Магазин продавца" onClose={() => setOpen(false)}>
+        <ShopForm seller={seller} price={price} onClose={() => setOpen(false)} onPaid={onChanged} />
+      </Sheet>
+    </section>
+  )
+}
+
+interface FormProps {
+  seller: BoardSeller
+  price: number | undefined
+  onClose: () => void
+  onPaid: () => void
+}
+
+function ShopForm({ seller, price, onClose, onPaid }: FormProps) {
+  const toast = useToast()
+  const [typed, change, drop] = useFormDraft<{ title: string; about: string }>("board_shop")
+  const { title, about } = { title: seller.shop?.title ?? "", about: seller.shop?.about ?? "", ...typed }
+  const [pay, busy] = useAction(async () => {
+    await paying(payOnce("/api/board/shop", { title: title.trim() || undefined, about: about.trim() }))
+    toast("Магазин активен", "success")
+    drop({ title, about })
+    onClose()
+    onPaid()
+  })
+  return (
+    <form
+      className={css.page}
+      inert={busy}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void pay()
+      }}
+    >
+      <Field label="Название">
+        <input
+          className="input"
+          maxLength={60}
+          placeholder={seller.display_name}
+          value={title}
+          onChange={({ target }) => change({ title: target.value })}
+        />
+      </Field>
+      <Field label="О магазине">
+        <textarea
+          className="input"
+          rows={3}
+          maxLength={600}
+          value={about}
+          onChange={({ target }) => change({ about: target.value })}
+        />
+      </Field>
+      <button type="submit" className="btn primary block" disabled={busy || price === undefined}>
+        Оплатить {price ?? "—"} USDT VLM за 30 дней
+      </button>
+    </form>
+  )
+}

@@ -1,0 +1,28 @@
+import type { BoardListing, BoardQuote } from "@contract/board.ts"
+import { useState } from "react"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+
+export interface Quote {
+  qty: number
+  setQty: (qty: number) => void
+  /** Of this quantity: nobody agrees to the price of another. */
+  data: BoardQuote | undefined
+  error: Error | undefined
+  reload: () => Promise<void>
+}
+
+/** What so many units cost the person now. `off`: their own listing has no price for them. */
+export function useQuote(listing: BoardListing, off: boolean): Quote {
+  const [qty, setQty] = useState(1)
+  const { data, error, reload } = useLoad(
+    async (signal) => {
+      if (off) return null
+      return { qty, quote: await api<BoardQuote>(`/api/board/listings/${listing.id}/quote?qty=${qty}`, { signal }) }
+    },
+    [qty, listing, off],
+    // After a top-up nothing is missing any more.
+    { on: ["vlm:updated"] },
+  )
+  return { qty, setQty, data: data?.qty === qty ? data.quote : undefined, error, reload }
+}

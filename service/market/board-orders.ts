@@ -1,0 +1,115 @@
+import type { UserRecord } from "../base/accounts.ts"
+import { badInput, Failure } from "../base/failure.ts"
+import type { Service } from "../base/service.ts"
+import { receiverOf } from "../wallet/receivers.ts"
+import { placeOf } from "./board-catalog.ts"
+import { isAvailable, totalOf } from "./board-prices.ts"
+import { inTime, keepListing, setStatus } from "./board-publishing.ts"
+import {
+  boardIndexes,
+  goodsOf,
+  handOut,
+  isPast,
+  type ListingRecord,
+  listingsTable,
+  type OrderRecord,
+  ordersTable,
+  stockOf,
+  unsoldOf,
+} from "./board-records.ts"
+import { type DealRecord, dealsTable, isActive } from "./deal-records.ts"
+import { coins, createDeal, tell } from "./deals.ts"
+
+const HOUR = 3_600_000
+
+/** What the arbiter reads: the listing as it was when it was bought. */
+function termsOf({ id, category, attrs, description }: ListingRecord, qty: number): string {
+  const { parent, child } = placeOf(category)!
+  const lines = Object.entries(attrs).map(([key, value]) => {
+    const label = child.fields.find((field) => field.key === key)?.label ?? key
+    return `${label}: ${value === true ? "да" : value}`
+  })
+  const head = `Объявление #${id} · ${parent.title} → ${child.title}`
+  return [head, ...(qty > 1 ? [`Количество: ${qty}`] : []), ...lines, ...(description ? ["", description] : [])].join(
+    "\n",
+  )
+}
+
+interface Purchase {
+  qty: number
+  /** Millionths that the buyer has agreed to. */
+  confirmed: number
+  site: string
+}
+
+/** The units leave the stock together with the money: nobody else gets them, whatever becomes of the deal. */
+export function buy(app: Service, buyer: UserRecord, listing: ListingRecord, { qty, confirmed, site }: Purchase) {
+  if (listing.seller_id === buyer.id) throw badInput("Это ваше объявление")
+  if (!Number.isInteger(qty) || qty < 1) throw badInput("Неверное количество")
+  if (!isAvailable(app, listing, qty)) throw new Failure(409, "Столько сейчас нет в наличии", "SOLD_OUT")
+  const seller = receiverOf(app, buyer, app.accounts.users.get(listing.seller_id))
+  const { amount, fee, total } = totalOf(listing, qty)
+  if (!(total <= confirmed)) {
+    throw new Failure(409, `Цена изменилась: ${coins(total)}`, "PRICE_CHANGED")
+  }
+
+  const { kind, title } = listing
+  const items = kind === "instant" ? unsoldOf(app, listing.id).slice(0, qty) : []
+  const deal = createDeal(app, {
+    buyer_id: buyer.id,
+    seller_id: seller.id,
+    title: qty > 1 ? `${title} × ${qty}` : title,
+    terms: termsOf(listing, qty),
+    ...{ sum: amount, fee, site },
+    stages: kind === "service" ? [{ id: 1, title: "Вся работа", sum: amount, status: "pending" }] : [],
+    secret: kind === "instant" ? goodsOf(app, items) : undefined,
+    notice: false,
+  })
+  const order: OrderRecord = {
+    id: app.state.nextId("board_orders"),
+    listing_id: listing.id,
+    buyer_id: buyer.id,
+    seller_id: seller.id,
+    ...{ title, kind, qty },
+    deal_id: deal.id,
+    created_at: app.clock.stamp(),
+    open: true,
+    late_at: kind === "manual" ? inTime(app, listing.delivery_hours * HOUR) : undefined,
+  }
+  ordersTable(app).put(order)
+  handOut(app, items, order.id)
+  if (kind !== "instant" && listing.stock !== null) listing.stock--
+  if (stockOf(app, listing) === 0) setStatus(app, listing, "sold_out")
+  keepListing(app, listing)
+
+  const next = {
+    instant: "Товар выдан со склада, деньги придут после подтверждения.",
+    manual: `Примите сделку и передайте товар в течение ${listing.delivery_hours} ч.`,
+    service: "Примите сделку и отметьте этап, когда всё будет готово.",
+  }
+  tell(app, deal, seller.id, `Покупка на Доске: покупатель зарезервировал ${coins(amount)}. ${next[kind]}`)
+  return order
+}
+
+/** Nothing was handed over: the seller still has it. */
+const isCalledOff = ({ status, arbiter_id, secret }: DealRecord) =>
+  (status === "expired" || status === "refunded") && !arbiter_id && secret === undefined
+
+export function followOrders(app: Service) {
+  for (const order of boardIndexes(app).running(true)) {
+    const deal = dealsTable(app).get(order.deal_id)!
+    if (!isActive(deal) && deal.status !== "disputed") {
+      ordersTable(app).put({ ...order, open: false })
+      const listing = listingsTable(app).get(order.listing_id)!
+      if (!isCalledOff(deal) || listing.stock === null || listing.kind === "instant") continue
+      listing.stock++
+      if (listing.status === "sold_out") setStatus(app, listing, "active")
+      keepListing(app, listing)
+    } else if (order.late_at && isPast(app, order.late_at)) {
+      ordersTable(app).put({ ...order, late_at: undefined })
+      if (deal.status !== "funded" && deal.status !== "accepted") continue
+      const text = "Срок выдачи прошёл, а товара ещё нет. Напишите продавцу или откройте спор в сделке."
+      tell(app, deal, order.buyer_id, text)
+    }
+  }
+}

@@ -1,0 +1,63 @@
+import type { PinAuction } from "../../contract/board.ts"
+import { serverTime } from "../base/clock.ts"
+import { Failure, notFound } from "../base/failure.ts"
+import type { Call } from "../base/http.ts"
+import { textOf } from "../base/input.ts"
+import type { Service } from "../base/service.ts"
+import { MILLION, readAmount, take } from "../people/balances.ts"
+import { BOARD_FEES, isTop } from "./board-catalog.ts"
+import { LISTING } from "./board-editor.ts"
+import { auctionIn, endOverduePins, pin } from "./board-pins.ts"
+import { endPaidMonths, inTime, keepListing, MONTH } from "./board-publishing.ts"
+import { isPast, keepSeller, type ListingRecord, listingsTable, sellerOf } from "./board-records.ts"
+import { listingFor, sellerFor } from "./board-views.ts"
+
+const DAY = 24 * 3_600_000
+
+/** What sellers pay for to be found. */
+export function boardPromotion(app: Service) {
+  const { http, clock } = app
+
+  const charge = (userId: number, price: number, note: string) =>
+    take(app, userId, { sum: price * MILLION, type: "charge", note })
+  /** So much longer than it is paid already. */
+  const longer = (until: string | undefined, ms: number) =>
+    serverTime((isPast(app, until) ? clock.now() : Date.parse(`${until!.replace(" ", "T")}Z`)) + ms)
+
+  const promote = (suffix: string, run: (listing: ListingRecord, call: Call) => void) =>
+    http.post(`${LISTING}/${suffix}`, (call) => {
+      const listing = listingsTable(app).get(Number(call.params.id))
+      if (listing?.seller_id !== call.user.id) throw notFound("Объявление не найдено")
+      if (listing.status !== "active") throw new Failure(409, "Объявление сейчас не опубликовано", "NOT_ACTIVE")
+      run(listing, call)
+      return { listing: listingFor(app, call.user.id, keepListing(app, listing)) }
+    })
+  promote("bump", (listing) => {
+    charge(listing.seller_id, BOARD_FEES.bump_vlm, `Поднятие «${listing.title}»`)
+    listing.bumped_until = inTime(app, DAY)
+  })
+  promote("highlight", (listing) => {
+    charge(listing.seller_id, BOARD_FEES.highlight_vlm, `Выделение «${listing.title}»`)
+    listing.highlighted_until = longer(listing.highlighted_until, 7 * DAY)
+  })
+  promote("pin", (listing, { body }) => pin(app, listing, readAmount(body.bid_day), Number(body.days)))
+
+  http.get("/api/board/pins/:parent", ({ params }): PinAuction => {
+    if (!isTop(params.parent!)) throw notFound("Такой категории нет")
+    return auctionIn(app, params.parent!)
+  })
+
+  http.post("/api/board/shop", ({ user, body }) => {
+    const seller = sellerOf(app, user.id)
+    const title = textOf(body.title, "название", 60, false) || user.display_name
+    const about = textOf(body.about, "текст о магазине", 600, false)
+    charge(user.id, BOARD_FEES.shop_vlm_month, "Магазин на Доске на 30 дней")
+    keepSeller(app, { ...seller, shop: { title, about, until: longer(seller.shop?.until, MONTH) } })
+    return { seller: sellerFor(app, user.id, user.id) }
+  })
+
+  clock.everySecond(() => {
+    endOverduePins(app)
+    endPaidMonths(app)
+  })
+}

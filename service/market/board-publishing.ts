@@ -1,0 +1,136 @@
+import type { ListingStatus } from "../../contract/board.ts"
+import { serverTime } from "../base/clock.ts"
+import { Failure, forbidden } from "../base/failure.ts"
+import type { Service } from "../base/service.ts"
+import { tellPerson } from "../chats/bots.ts"
+import { MILLION, refund, take } from "../people/balances.ts"
+import { BOARD_FEES, STRIKES_TO_BAN } from "./board-catalog.ts"
+import { endPin } from "./board-pins.ts"
+import {
+  boardIndexes,
+  dropItem,
+  isPast,
+  keepSeller,
+  type ListingRecord,
+  listingsTable,
+  sellerOf,
+  stockOf,
+  unsoldOf,
+} from "./board-records.ts"
+
+const DAY = 24 * 3_600_000
+export const MONTH = 30 * DAY
+
+/** One word lets a moderator decide, the other has the listing removed at once: so both can be tried out. */
+const FOR_MODERATOR = /модератор/i
+const FORBIDDEN = /оружи/i
+const RULE = "На Доске продаются только цифровые товары: софт, аккаунты, серверы и хостинг"
+
+export const inTime = (app: Service, ms: number) => serverTime(app.clock.now() + ms)
+
+/** The seller's devices and the team load it again. */
+export function keepListing(app: Service, listing: ListingRecord): ListingRecord {
+  listingsTable(app).put(listing)
+  const team = app.accounts.users.filter(({ staff }) => staff === true).map(({ id }) => id)
+  app.sockets.sendTo([listing.seller_id, ...team], "board:listing", () => ({ id: listing.id }))
+  return listing
+}
+
+/** Whatever isn't in the feed holds no pinned place there. */
+export function setStatus(app: Service, listing: ListingRecord, status: ListingStatus) {
+  listing.status = status
+  if (status !== "active") endPin(app, listing.id)
+  if (status !== "removed") return
+  for (const { id } of unsoldOf(app, listing.id)) dropItem(app, id)
+  // Paid, but never let into the feed.
+  if (!listing.month) return
+  refund(app, listing.seller_id, listing.month, { type: "charge", note: `Возврат за «${listing.title}»` })
+  Object.assign(listing, { month: undefined, paid_until: undefined })
+}
+
+const wordsOf = ({ title, description, attrs }: ListingRecord) =>
+  [title, description, ...Object.values(attrs)].join("\n")
+
+export function remove(app: Service, listing: ListingRecord, note: string) {
+  setStatus(app, listing, "removed")
+  listing.moderation_note = note
+  const seller = sellerOf(app, listing.seller_id)
+  seller.strikes++
+  const isBanned = seller.strikes >= STRIKES_TO_BAN
+  if (isBanned) seller.banned_until ??= inTime(app, MONTH)
+  keepSeller(app, seller)
+  const end = isBanned ? " Размещение закрыто на 30 дней." : ""
+  const count = `Нарушений: ${seller.strikes} из ${STRIKES_TO_BAN}.`
+  tellPerson(app, seller.id, `Объявление «${listing.title}» снято с Доски. ${note}. ${count}${end}`)
+}
+
+/** What the words of a listing lead to, before anybody sees them. */
+export function check(app: Service, listing: ListingRecord): "active" | "review" | "removed" {
+  const words = wordsOf(listing)
+  listing.moderation_note = undefined
+  if (FORBIDDEN.test(words)) {
+    remove(app, listing, RULE)
+    return "removed"
+  }
+  return FOR_MODERATOR.test(words) && listing.approved !== words ? "review" : "active"
+}
+
+const isLive = ({ status }: ListingRecord) => status === "active" || status === "review"
+
+const hasFreePlace = (app: Service, listing: ListingRecord) =>
+  boardIndexes(app)
+    .listingsOf(listing.seller_id)
+    .filter((one) => one.id !== listing.id && isLive(one) && isPast(app, one.paid_until)).length <
+  BOARD_FEES.free_listings
+
+export function publish(app: Service, listing: ListingRecord) {
+  if (isLive(listing)) return
+  if (listing.status === "removed") throw new Failure(409, "Это объявление снято", "REMOVED")
+  if (sellerOf(app, listing.seller_id).banned_until) throw forbidden("Размещение на Доске для вас закрыто")
+  const verdict = check(app, listing)
+  if (verdict === "removed") return void keepListing(app, listing)
+  if (verdict === "active" && stockOf(app, listing) === 0) {
+    setStatus(app, listing, "sold_out")
+    return void keepListing(app, listing)
+  }
+  if (isPast(app, listing.paid_until) && !hasFreePlace(app, listing)) {
+    const sum = BOARD_FEES.listing_vlm_month * MILLION
+    const note = `Размещение «${listing.title}» на 30 дней`
+    const held = take(app, listing.seller_id, { sum, type: "charge", note })
+    if (verdict === "review") listing.month = { sum, cashable: held.cashable }
+    listing.paid_until = inTime(app, MONTH)
+  }
+  listing.published_at = app.clock.stamp()
+  setStatus(app, listing, verdict)
+  keepListing(app, listing)
+}
+
+/** A moderator has read it. */
+export function decide(app: Service, listing: ListingRecord, allowed: boolean, reason: string) {
+  listing.reports = undefined
+  if (!allowed) remove(app, listing, reason || RULE)
+  else {
+    listing.approved = wordsOf(listing)
+    listing.moderation_note = reason || undefined
+    if (listing.status === "review") {
+      listing.month = undefined
+      setStatus(app, listing, stockOf(app, listing) === 0 ? "sold_out" : "active")
+      tellPerson(app, listing.seller_id, `Объявление «${listing.title}» проверено и опубликовано на Доске.`)
+    }
+  }
+  keepListing(app, listing)
+}
+
+/** Nobody is charged for another month without having asked for it. */
+export function endPaidMonths(app: Service) {
+  for (const listing of boardIndexes(app).listingsIn("active")) {
+    if (!listing.paid_until || !isPast(app, listing.paid_until)) continue
+    listing.paid_until = undefined
+    if (!hasFreePlace(app, listing)) {
+      setStatus(app, listing, "paused")
+      const text = `Оплаченный месяц объявления «${listing.title}» закончился, оно приостановлено. Опубликовать его снова можно на Доске, во вкладке «Мои».`
+      tellPerson(app, listing.seller_id, text)
+    }
+    keepListing(app, listing)
+  }
+}

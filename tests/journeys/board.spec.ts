@@ -1,0 +1,135 @@
+import type { Page } from "playwright/test"
+import { expect, hasSaid, loseAnswer, type Person, signIn, test } from "../harness/page.ts"
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).last()
+
+async function openBoard(page: Page) {
+  await page.getByRole("navigation").getByRole("button", { name: "Продукты" }).click()
+  await button(page, /^Доска объявлений/).click()
+}
+
+/** It reaches the service, and the page never hears of it: the person presses once more. */
+async function pressTwice(page: Page, path: string, press: () => Promise<void>) {
+  await loseAnswer(page, `**${path}`)
+  const lost = page.waitForEvent("requestfailed", (request) => new URL(request.url()).pathname.endsWith(path.slice(1)))
+  await press()
+  await lost
+  await press()
+}
+
+interface Goods {
+  category: string
+  title: string
+  price: string
+  kind: RegExp
+  fill?: () => Promise<void>
+}
+
+test("a key, a good and a service are sold and bought, each paid once at the price that was agreed to", async ({
+  browser,
+  person,
+}) => {
+  const [seller, buyer] = [await person("Анна"), await person("Борис")]
+  const [anna, boris] = [seller.page, buyer.page]
+  const ask = async ({ page, tokens }: Person, method: string, path: string, data?: object) => {
+    const headers = { Authorization: `Bearer ${tokens.access_token}` }
+    return (await page.request.fetch(path, { method, headers, data })).json()
+  }
+
+  await openBoard(anna)
+  const write = async ({ category, title, price, kind, fill }: Goods) => {
+    await button(anna, "Продать").click()
+    await button(anna, category).click()
+    await button(anna, "Далее").click()
+    await fill?.()
+    await button(anna, "Далее").click()
+    await anna.getByLabel("Заголовок *").fill(title)
+    await button(anna, kind).click()
+    await anna.getByLabel("Цена", { exact: true }).fill(price)
+  }
+  const save = () => button(anna, "Сохранить черновик").click()
+  const platform = async () => void (await anna.getByLabel("Платформа *").selectOption("Windows"))
+  await write({
+    category: "Ключи и лицензии",
+    title: "Ключ редактора",
+    price: "10",
+    kind: /Мгновенная/,
+    fill: platform,
+  })
+  await pressTwice(anna, "/api/board/listings", save)
+  await anna.getByLabel("Товары").fill("AAAA-1111\nBBBB-2222")
+  await pressTwice(anna, "/secrets", () => button(anna, "Добавить").click())
+  await hasSaid(anna, "Добавлено 2, в наличии 2")
+  await button(anna, "Опубликовать").click()
+  await hasSaid(anna, "Опубликовано")
+
+  await write({ category: "Домены", title: "Домен example.ru", price: "20", kind: /Выдача в чате/ })
+  await anna.getByLabel("Наличие").fill("1")
+  await save()
+  await button(anna, "Опубликовать").click()
+  await write({ category: "Настройка серверов", title: "Настрою с модератором", price: "30", kind: /Услуга/ })
+  await anna.getByRole("switch", { name: "Без ограничения" }).click()
+  await save()
+  await button(anna, "Опубликовать").click()
+  await hasSaid(anna, "Отправлено на проверку")
+
+  const team = await (await browser.newContext()).newPage()
+  await signIn(team, { login: "team", password: "vellomirk" })
+  await team.getByRole("dialog", { name: "Знакомство с приложением" }).getByText("Пропустить").click()
+  // Other work of the team that opens by itself.
+  const kyc = team.getByRole("dialog", { name: /^Верификация/ })
+  await team.addLocatorHandler(kyc, () => team.keyboard.press("Escape"))
+  await openBoard(team)
+  await button(team, "🛡 1").click()
+  await button(team, "Опубликовать").click()
+  await expect(team.getByText("Очередь пуста")).toBeVisible()
+  await team.context().close()
+
+  await openBoard(boris)
+  await button(boris, /^Софт/).click()
+  await button(boris, /^Ключи и лицензии/).click()
+  await boris.getByLabel("Платформа").selectOption("macOS")
+  await expect(boris.getByText("Ничего не найдено")).toBeVisible()
+  await boris.getByLabel("Платформа").selectOption("Windows")
+  await button(boris, /Ключ редактора/).click()
+  await button(boris, "Больше").click()
+  await button(boris, "Купить за 21 USDT VLM").click()
+  const { listings } = await ask(seller, "GET", "/api/board/me")
+  const key = listings.find(({ title }: { title: string }) => title === "Ключ редактора")
+  const setPrice = (price: number) =>
+    ask(seller, "PATCH", `/api/board/listings/${key.id}`, { ...key, price, currency_mode: "VLM" })
+  await setPrice(15)
+  await button(boris, "Оплатить").click()
+  await hasSaid(boris, "Цена изменилась: 31,5 USDT VLM")
+  await button(boris, "Купить за 31,5 USDT VLM").click()
+  let price = 15
+  await pressTwice(boris, "/buy", async () => {
+    await button(boris, "Оплатить").click()
+    await setPrice(++price)
+  })
+  await button(boris, "Показать").click()
+  await expect(boris.getByText("AAAA-1111\nBBBB-2222")).toBeVisible()
+  await button(boris, "Подтвердить получение").click()
+  await expect(boris.getByText("Завершена")).toBeVisible()
+
+  // Each sheet lies on the one from which it was opened, and leads back there.
+  await boris.keyboard.press("Escape")
+  await button(boris, /^Анна @/).click()
+  await button(boris, /Домен example\.ru/).click()
+  await button(boris, "Купить за 21 USDT VLM").click()
+  await button(boris, "Оплатить").click()
+  await expect(boris.getByText("Ожидает продавца")).toBeVisible()
+  await boris.keyboard.press("Escape")
+  await expect(boris.getByText("Ожидает продавца")).toHaveCount(0)
+  await boris.keyboard.press("Escape")
+  await button(boris, /Настрою с модератором/).click()
+  await button(boris, "Купить за 31,5 USDT VLM").click()
+  await button(boris, "Оплатить").click()
+  await expect(boris.getByText("Вся работа")).toBeVisible()
+
+  const { purchases } = await ask(buyer, "GET", "/api/board/me")
+  expect(purchases.map(({ amount_vlm }: { amount_vlm: number }) => amount_vlm)).toEqual([31.5, 21, 31.5])
+  expect((await ask(buyer, "GET", "/api/vlm/wallet")).balances.VLM).toBe(16)
+  await button(anna, "Продажи · 3").click()
+  await expect(anna.getByText("#1 · Ключ редактора × 2")).toBeVisible()
+})
