@@ -223,7 +223,7 @@ export const EscrowMsgCard = lazyScreen(() =>
 )
 export const AdsCabinet = missing<{ promote?: { chat: Chat } }>()
 export const GiftsSection = missing()
-export const BoardRoot = missing<{ onOpenChat: (chat: Chat) => void }>()
+export const BoardRoot = lazyScreen(() => import("./services/board/board-root.tsx").then((m) => m.BoardRoot))
 export const DatingRoot = missing<{ onOpenChat: (chat: Chat) => void; onOpenProfile: () => void }>()
 export const BotManagerSheet = missing<Closable & { onOpenChat: (chat: Chat) => void }>()
 export const AssistantPage = lazyScreen(() => import("./services/assistant-page.tsx").then((m) => m.AssistantPage))
@@ -231,15 +231,12 @@ export const DealCreateSheet = lazyScreen(
   () => import("./services/deals/deal-create-sheet.tsx").then((m) => m.DealCreateSheet),
   { overlay: true },
 )
-export const SellerSheet = missing<
-  Closable & {
-    open: boolean
-    username: string
-    onOpenListing: (listing: { id: number }) => void
-    onOpenChat: (chat: Chat) => void
-  }
->()
-export const ListingSheet = missing<Closable & { open: boolean; id: number }>()
+export const SellerSheet = lazyScreen(() => import("./services/board/seller-sheet.tsx").then((m) => m.SellerSheet), {
+  overlay: true,
+})
+export const ListingSheet = lazyScreen(() => import("./services/board/listing-sheet.tsx").then((m) => m.ListingSheet), {
+  overlay: true,
+})
 
 // The casino.
 export const CasinoPanelRoot = missing<{ page?: string; sub?: string }>()

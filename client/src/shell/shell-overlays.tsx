@@ -115,7 +115,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <DealCreateSheet open prefill={deal} onClose={clear({ deal: null })} />
         </Asked>
       )}
-      {SellerSheet && shop && (
+      {shop && (
         <Asked name="магазин" onClose={clear({ shop: null })}>
           <SellerSheet
             open
@@ -129,7 +129,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           />
         </Asked>
       )}
-      {ListingSheet && listing !== null && (
+      {listing !== null && (
         <Asked name="объявление" onClose={clear({ listing: null })}>
           <ListingSheet open id={listing} onClose={clear({ listing: null })} />
         </Asked>

@@ -39,6 +39,7 @@ export function ServicesHub(props: Props) {
   const { resetTick, onOpenChat, lockEnabled, onLock, openRequest, manageRequest } = props
   const toast = useToast()
   const { botChat, openServiceChat } = useApp(({ botChat, openServiceChat }) => ({ botChat, openServiceChat }))
+  const staff = useApp(({ user }) => user.staff === true)
   const { wallet, reload: reloadWallet, err } = useWallet()
   // biome-ignore lint/correctness/useExhaustiveDependencies: anew when the tab is pressed again
   const { data, error, setData } = useLoad(fetchCatalog, [resetTick])
@@ -121,6 +122,7 @@ export function ServicesHub(props: Props) {
     openChat,
     editProfile: () => setQuestion({ ask: "profile" }),
     assistant: products.find(({ key }) => key === "assistant"),
+    staff,
   }
 
   return (

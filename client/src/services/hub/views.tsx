@@ -26,6 +26,8 @@ export interface Hub {
   /** Asks for gender and city. */
   editProfile: () => void
   assistant: ProductRecord | undefined
+  /** The person belongs to the team. */
+  staff: boolean
 }
 
 export interface ProductView {
@@ -56,7 +58,7 @@ export const VIEWS: Record<string, ProductView | undefined> = {
   channels: view("Каталог каналов", ChannelDiscover, ({ openChat }) => ({ onOpenChat: openChat })),
   ads: view("Реклама", AdsCabinet, () => ({})),
   gifts: view("Подарки", GiftsSection, () => ({})),
-  board: view("Доска объявлений", BoardRoot, ({ openChat }) => ({ onOpenChat: openChat })),
+  board: view("Доска объявлений", BoardRoot, ({ openChat, staff }) => ({ onOpenChat: openChat, moderation: staff })),
   dating: view("Знакомства", DatingRoot, ({ openChat, editProfile }) => ({
     onOpenChat: openChat,
     onOpenProfile: editProfile,
