@@ -101,9 +101,10 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
   await setPrice(15)
   await button(boris, "Оплатить").click()
   await hasSaid(boris, "Цена изменилась: 31,5 USDT VLM")
-  await button(boris, "Купить за 31,5 USDT VLM").click()
+  await expect(button(boris, "Купить за 31,5 USDT VLM")).toBeEnabled()
   let price = 15
   await pressTwice(boris, "/buy", async () => {
+    await button(boris, /^Купить/).click()
     await button(boris, "Оплатить").click()
     await setPrice(++price)
   })

@@ -1,12 +1,11 @@
 import type { BoardListing, OrderReply } from "@contract/board.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { type ApiError, api } from "@/core/net/api.ts"
-import { isAnswered } from "@/core/net/one-effect.ts"
+import { api } from "@/core/net/api.ts"
 import { Confirm, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
 import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
-import { payOnce } from "@/wallet/shared/pay.ts"
+import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
 import { LISTING_REPORT_REASONS } from "./board-texts.ts"
 import listingCss from "./listing.module.css"
@@ -25,6 +24,7 @@ interface Props {
 export function BuyBlock({ listing, quote, reload, onBought }: Props) {
   const { id, kind, stock } = listing
   const { qty, setQty, data, error } = quote
+  const path = `/api/board/listings/${id}/buy`
   const toast = useToast()
   /** What the question speaks of: a price that comes later isn't agreed to. */
   const [asked, setAsked] = useState<{ qty: number; total: number } | null>(null)
@@ -33,22 +33,23 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
 
   const [buy, busy] = useAction(async ({ qty, total }: { qty: number; total: number }) => {
     try {
-      const { order } = await payOnce<OrderReply>(`/api/board/listings/${id}/buy`, { qty }, { total_vlm: total })
+      const { order } = await payOnce<OrderReply>(path, { qty }, { total_vlm: total })
       const isThere = order.status === "delivered"
       toast(isThere ? "Оплачено — товар в карточке сделки" : "Оплачено — USDT VLM у гаранта", "success")
-      setAsked(null)
       setQty(1)
       onBought(order.escrow_id)
     } catch (failure) {
-      // Without an answer it may be paid already: the question stays, and the next press asks for the same purchase.
-      if (isAnswered(failure as Partial<ApiError>)) setAsked(null)
       // Its price or stock may be another by now.
       void reload()
       if (!isNeedVlm(failure)) throw failure
       needVlm(failure, { reason: "Покупка на Доске" })
       throw new Error(`Не хватает ${fmtCoin((failure as { need?: number }).need)}`)
+    } finally {
+      setAsked(null)
     }
   })
+  // What is out of stock now may be what the person has bought without hearing of it: the next press tells.
+  const canBuy = data !== undefined && (data.available || isUnanswered(path, { qty }))
 
   return (
     <section className={css.group}>
@@ -103,12 +104,12 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
       <button
         type="button"
         className="btn primary block"
-        disabled={!data || error !== undefined || !data.available || busy}
+        disabled={!canBuy || error !== undefined || busy}
         onClick={() => data && setAsked({ qty, total: data.total_vlm })}
       >
         {!data
           ? "…"
-          : !data.available
+          : !canBuy
             ? "Нет в наличии"
             : data.need_vlm > 0
               ? `Купить — не хватает ${fmtCoin(data.need_vlm)}`
