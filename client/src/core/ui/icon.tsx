@@ -28,13 +28,15 @@ function LatePath({ name }: { name: string }) {
 export interface IconProps {
   /** A name that the table lacks leaves the square empty. */
   name: IconName | (string & {})
+  /** A drawing that takes the place of the table's. */
+  path?: string
   size?: number
   stroke?: number
   className?: string
   style?: CSSProperties
 }
 
-export function Icon({ name, size = 22, stroke = 2, className, style }: IconProps) {
+export function Icon({ name, path, size = 22, stroke = 2, className, style }: IconProps) {
   return (
     <svg
       className={cls(css.icon, className)}
@@ -49,7 +51,7 @@ export function Icon({ name, size = 22, stroke = 2, className, style }: IconProp
       strokeLinejoin="round"
       aria-hidden="true"
     >
-      {paths.has(name) ? <path d={paths.get(name)} /> : <LatePath name={name} />}
+      {path || paths.has(name) ? <path d={path ?? paths.get(name)} /> : <LatePath name={name} />}
     </svg>
   )
 }

@@ -6,10 +6,11 @@ interface Props {
   onChange: (text: string) => void
   placeholder: string
   autoFocus?: boolean
+  clearTitle?: string
 }
 
 /** For names, which no keyboard may correct. */
-export function SearchField({ text, onChange, placeholder, autoFocus }: Props) {
+export function SearchField({ text, onChange, placeholder, autoFocus, clearTitle = "Очистить" }: Props) {
   return (
     <div className={css.field}>
       <input
@@ -33,7 +34,7 @@ export function SearchField({ text, onChange, placeholder, autoFocus }: Props) {
         // biome-ignore lint/a11y/noAutofocus: where it is set, there is nothing else to begin with
         autoFocus={autoFocus}
       />
-      {text && <IconBtn name="close" size={18} title="Очистить" className={css.clear} onClick={() => onChange("")} />}
+      {text && <IconBtn name="close" size={18} title={clearTitle} className={css.clear} onClick={() => onChange("")} />}
     </div>
   )
 }

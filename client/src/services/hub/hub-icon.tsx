@@ -7,21 +7,6 @@ const PATHS: Record<string, string> = {
 }
 
 /** The service names the icons of its products. */
-export function HubIcon({ name = "grid", size = 20 }: { name?: string; size?: number }) {
-  if (!Object.hasOwn(PATHS, name)) return <Icon name={name} size={size} />
-  return (
-    <svg
-      width={size}
-      height={size}
-      viewBox="0 0 24 24"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth={2}
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden="true"
-    >
-      <path d={PATHS[name]} />
-    </svg>
-  )
-}
+export const HubIcon = ({ name = "grid", size = 20 }: { name?: string; size?: number }) => (
+  <Icon name={name} path={Object.hasOwn(PATHS, name) ? PATHS[name] : undefined} size={size} />
+)
