@@ -29,7 +29,7 @@ export const LoginApprovals = lazyScreen(() =>
 )
 /** Runs the call engines, draws the call screens and keeps the link up to date. */
 export const CallHost = lazyScreen(() => import("./calls/screen/call-host.tsx").then((m) => m.CallHost))
-export const LegalHost = missing<{ onSupport: () => void }>()
+export const LegalHost = lazyScreen(() => import("./casino/legal/legal-host.tsx").then((m) => m.LegalHost))
 export const PopupAdScheduler = missing<{ review: boolean; blocked: boolean; resting: boolean }>()
 
 // The shell.
@@ -239,4 +239,7 @@ export const ListingSheet = lazyScreen(() => import("./services/board/listing-sh
 })
 
 // The casino.
-export const CasinoPanelRoot = missing<{ page?: string; sub?: string }>()
+export const CasinoPanelRoot = lazyScreen(() => import("./casino/panel-root.tsx").then((m) => m.CasinoPanelRoot))
+export const DepositBonusToggle = lazyScreen(() =>
+  import("./casino/bonus/deposit-bonus-toggle.tsx").then((m) => m.DepositBonusToggle),
+)

@@ -5,10 +5,10 @@ import { newSecret } from "../base/accounts.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
 import { balanceOf, MILLION, needVlm, readAmount } from "../people/balances.ts"
-import { currentBonus, getBonus, MIN_STAKE, SPIN } from "./bonus-records.ts"
+import { currentBonus, MIN_STAKE, SPIN } from "./bonus-records.ts"
 import { gameOf, isSlot } from "./games.ts"
 import { checkAge, consentOf, houseOf } from "./players.ts"
-import { openRoundOf, playRound, purseOf, settleLate, settleRound } from "./rounds.ts"
+import { openRoundOf, playRound, settleLate, settleRound } from "./rounds.ts"
 import { BONUS } from "./terms.ts"
 
 interface SessionRecord {
@@ -19,7 +19,8 @@ interface SessionRecord {
   /** The sign-in that has opened it: with that one it ends. */
   auth_id: string
   game_id: string
-  bonus_id?: number
+  /** When one bonus ends, the next may go on in the same game. */
+  on_bonus: boolean
   turn: number
 }
 
@@ -50,10 +51,11 @@ export function provider(app: Service) {
     if (body.mode !== "real" && body.mode !== "bonus") throw badInput("Так в эту игру не играют")
     if (consentOf(app, user.id).needed) throw new Failure(403, "Примите правила казино", "CONSENT_REQUIRED")
     if (houseOf(app).paused) throw new Failure(409, "Игры на паузе — попробуйте чуть позже")
-    const bonus_id = body.mode === "bonus" ? bonusFor(app, user.id, game.id).id : undefined
+    const on_bonus = body.mode === "bonus"
+    if (on_bonus) bonusFor(app, user.id, game.id)
     const secret = newSecret()
     const id = state.nextId("casino_sessions")
-    sessions.put({ id, secret, user_id: user.id, auth_id: session.id, game_id: game.id, bonus_id, turn: 0 })
+    sessions.put({ id, secret, user_id: user.id, auth_id: session.id, game_id: game.id, on_bonus, turn: 0 })
     return { session_id: id, launch_url: `/api/casino/game?s=${secret}` }
   })
 
@@ -74,15 +76,15 @@ export function provider(app: Service) {
     return session
   }
 
-  const stateFor = ({ id, user_id, game_id, bonus_id }: SessionRecord) => {
+  const stateFor = ({ id, user_id, game_id, on_bonus }: SessionRecord) => {
     const { title, min_bet = 0, bare = false } = gameOf(game_id)
-    const bonus = getBonus(app, bonus_id)
+    const bonus = on_bonus ? currentBonus(app, user_id) : undefined
     const spins = bonus?.spins_left ?? 0
-    const least = bonus ? Math.max(MIN_STAKE / MILLION, min_bet) : min_bet
+    const least = on_bonus ? Math.max(MIN_STAKE / MILLION, min_bet) : min_bet
     const round = openRoundOf(app, id)
     return {
       ...{ title, bare, cover: `/api/casino/covers/${game_id}` },
-      balance: purseOf(app, user_id, bonus_id) / MILLION,
+      balance: (on_bonus ? (bonus?.balance ?? 0) : balanceOf(app, user_id)) / MILLION,
       least: spins > 0 ? SPIN / MILLION : least,
       spins,
       round: round && { id: round.id, payout: round.payout + round.jackpot },
@@ -107,7 +109,7 @@ export function provider(app: Service) {
 
   http.open.post("/api/casino/game/spin", ({ body }) => {
     const session = open(body.secret)
-    const { id, user_id, game_id, bonus_id, turn } = session
+    const { id, user_id, game_id, on_bonus, turn } = session
     const unpaid = openRoundOf(app, id)
     if (unpaid) settleRound(app, unpaid)
     if (houseOf(app).paused) throw new Failure(409, "Игры на паузе — попробуйте чуть позже")
@@ -115,15 +117,14 @@ export function provider(app: Service) {
     const stake = readAmount(body.stake)
     const { least } = stateFor(session)
     if (!(stake >= least * MILLION && stake <= MOST_STAKE * MILLION)) throw badInput(`Ставка — от ${least}`)
-    if (bonus_id !== undefined) {
-      const bonus = bonusFor(app, user_id, game_id)
-      if (bonus.id !== bonus_id) throw bonusIsOver()
+    const bonus = on_bonus ? bonusFor(app, user_id, game_id) : undefined
+    if (bonus) {
       if (bonus.spins_left > 0 ? stake !== SPIN : stake > BONUS.max_bet * MILLION)
         throw badInput("С бонусом так много не ставят")
       if (bonus.spins_left === 0 && bonus.balance < stake) throw needVlm(stake - bonus.balance, stake)
     } else if (balanceOf(app, user_id) < stake) throw needVlm(stake - balanceOf(app, user_id), stake)
     sessions.put({ ...session, turn: turn + 1 })
-    playRound(app, { user_id, session_id: id, game_id, bonus_id }, stake, turn)
+    playRound(app, { user_id, session_id: id, game_id, bonus_id: bonus?.id }, stake, turn)
     return stateFor(session)
   })
 

@@ -1,5 +1,5 @@
 import { type Service, shared } from "../base/service.ts"
-import { balanceOf, type Held, MILLION, refund, take } from "../people/balances.ts"
+import { type Held, MILLION, refund, take } from "../people/balances.ts"
 import { countOwnStake, getBonus, payToBonus, stakeOnBonus } from "./bonus-records.ts"
 import { tellFeed } from "./feed.ts"
 import { gameOf, isSlot } from "./games.ts"
@@ -144,7 +144,3 @@ export function statsOf(app: Service, userId: number) {
     best_multiplier: most(own.map(({ multiplier }) => multiplier)),
   }
 }
-
-/** What the page of a game shows as its balance. */
-export const purseOf = (app: Service, userId: number, bonusId: number | undefined) =>
-  bonusId === undefined ? balanceOf(app, userId) : (getBonus(app, bonusId)?.balance ?? 0)

@@ -89,11 +89,9 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <RulesSheet open section={rules.section} onClose={clear({ rules: null })} />
         </Asked>
       )}
-      {LegalHost && (
-        <OnCall event="vm:open-legal" preload={LegalHost.preload} started={started}>
-          <LegalHost onSupport={() => void askSupport()} />
-        </OnCall>
-      )}
+      <OnCall event="vm:open-legal" preload={LegalHost.preload} started={started}>
+        <LegalHost onSupport={() => void askSupport()} />
+      </OnCall>
       {started && PopupAdScheduler && (
         <Unasked>
           <PopupAdScheduler review={REVIEW_MODE} blocked={toured.current || calling} resting={resting} />

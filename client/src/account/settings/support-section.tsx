@@ -3,7 +3,6 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
-import { LegalHost } from "@/screens.ts"
 
 export function SupportSection({ onOpenChat }: { onOpenChat: (chatId: number) => void }) {
   const openServiceChat = useApp((app) => app.openServiceChat)
@@ -23,15 +22,13 @@ export function SupportSection({ onOpenChat }: { onOpenChat: (chatId: number) =>
           right={<Chevron />}
           onClick={() => raise("vm:open-rules")}
         />
-        {LegalHost !== undefined && (
-          <Row
-            icon="shield"
-            title="Документы казино"
-            sub="Правила и условия, конфиденциальность, ответственная игра"
-            right={<Chevron />}
-            onClick={() => raise("vm:open-legal", "terms")}
-          />
-        )}
+        <Row
+          icon="shield"
+          title="Документы казино"
+          sub="Правила и условия, конфиденциальность, ответственная игра"
+          right={<Chevron />}
+          onClick={() => raise("vm:open-legal", "terms")}
+        />
         <Row
           icon="chat"
           title="Поддержка"

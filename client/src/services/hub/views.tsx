@@ -63,7 +63,7 @@ export const VIEWS: Record<string, ProductView | undefined> = {
     onOpenChat: openChat,
     onOpenProfile: editProfile,
   })),
-  casino: view("Vellomirk Casino", CasinoPanelRoot, () => ({})),
+  casino: view("Vellomirk Casino", CasinoPanelRoot, () => ({}), { whole: true }),
   assistant: view("Велломирк для Windows", AssistantPage, ({ assistant }) => ({ product: assistant })),
 }
 

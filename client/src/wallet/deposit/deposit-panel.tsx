@@ -1,6 +1,8 @@
 import type { WalletRecord } from "@contract/wallet.ts"
 import { useState } from "react"
 import { Segments, Waiting } from "@/core/ui/kit.ts"
+import { Unasked } from "@/core/ui/unasked.tsx"
+import { DepositBonusToggle } from "@/screens.ts"
 import { COIN, fmtCoin } from "../shared/money.ts"
 import css from "./deposit.module.css"
 import { RubDepositList } from "./rub-deposit-list.tsx"
@@ -41,6 +43,10 @@ function Ways({ wallet, need = 0, onClose, onRub }: DepositPanelProps & { wallet
           Не хватает <b>{fmtCoin(need)}</b>. Пополните кошелёк USDT в сети TON или купите монеты за рубли.
         </p>
       )}
+      {/* Most people are offered none. */}
+      <Unasked>
+        <DepositBonusToggle />
+      </Unasked>
       <Segments
         label="Чем пополнить"
         choices={[...(hasTon ? [{ key: "ton", label: "USDT (TON)" } as const] : []), { key: "rub", label: "За рубли" }]}

@@ -1,0 +1,29 @@
+import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
+import { CasinoLink } from "../context.tsx"
+import css from "./section-head.module.css"
+
+interface Props {
+  title: string
+  icon?: CasinoIconName
+  /** Where the rest of it is. */
+  href?: string
+  count?: number
+  /** Stand at the end. */
+  children?: React.ReactNode
+}
+
+export const SectionHead = ({ title, icon, href, count, children }: Props) => (
+  <header className={css.head}>
+    <h2>
+      {icon && <CasinoIcon name={icon} size={20} />}
+      {title}
+    </h2>
+    {count !== undefined && <span className="badge muted">{count}</span>}
+    {href && (
+      <CasinoLink href={href} className={css.all} aria-label={`Все: ${title}`}>
+        Все
+      </CasinoLink>
+    )}
+    {children}
+  </header>
+)

@@ -1,0 +1,51 @@
+import type { CasinoCatalog, CasinoLobby, CasinoSummary } from "@contract/casino.ts"
+import { useEffect } from "react"
+import { listen } from "@/core/base/window-events.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { type ApiError, api } from "@/core/net/api.ts"
+import { useAppStore } from "@/core/session/use-app.ts"
+import { useToast } from "@/core/ui/kit.ts"
+
+/** What the signed-in casino knows, kept up to date. */
+export function useCasinoData() {
+  const toast = useToast()
+  const app = useAppStore()
+  const summary = useLoad((signal) => api<CasinoSummary>("/api/casino", { signal }), [])
+  const catalog = useLoad((signal) => api<CasinoCatalog>("/api/casino/provider", { signal }), [])
+  const lobby = useLoad((signal) => api<CasinoLobby>("/api/casino-public/lobby", { auth: false, signal }), [])
+
+  const { reload, setData, error } = summary
+  const isHeld = summary.data !== undefined
+  useEffect(
+    () =>
+      app.getState().on("vlm:updated", ({ balances, reason }) => {
+        if (reason === "casino_bonus") return void reload()
+        const balance = balances?.VLM
+        if (isHeld && balance != null) setData((old) => ({ ...old!, balance }))
+      }),
+    [app, isHeld, reload, setData],
+  )
+  // What was told meanwhile came to nobody.
+  useEffect(() => listen("vm:socket-connect", () => void reload()), [reload])
+
+  const isUnderage = (error as ApiError | undefined)?.code === "ADULT_CONFIRM"
+  useEffect(() => {
+    if (error && !isUnderage) toast(error.message, "error")
+  }, [error, isUnderage, toast])
+
+  return {
+    summary: summary.data,
+    setSummary: setData,
+    reload,
+    isUnderage,
+    failed: error !== undefined,
+    reloadAll: () => {
+      void reload()
+      void catalog.reload()
+    },
+    catalog: catalog.data,
+    /** It has answered, if only with a failure. */
+    hasCatalog: catalog.data !== undefined || catalog.error !== undefined,
+    lobby: lobby.data,
+  }
+}
