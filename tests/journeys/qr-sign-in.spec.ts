@@ -55,7 +55,7 @@ test("a typed code and an opened link wait for the person's word", async ({ brow
 
   await openApproval(phone)
   await button(phone, "Ввести код").click()
-  await phone.getByLabel("Код с экрана компьютера").fill(code!.toLowerCase())
+  await phone.getByRole("textbox", { name: "Код с экрана компьютера" }).fill(code!.toLowerCase())
   await button(phone, "Продолжить").click()
   await expect(phone.getByRole("dialog")).toContainText(digits!)
   await expect(computer.getByText("Телефон открыл запрос")).toBeVisible()

@@ -142,3 +142,32 @@ test("in the phone app a person proves it by rolling a ball into a hole", async 
   await button("Я сохранил код").click()
   await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
 })
+
+test("a page left at the recovery code is no device of the account; a tab that waits goes on with the sign-in", async ({
+  page,
+}) => {
+  const button = (name: string) => page.getByRole("button", { name, exact: true })
+  page.on("dialog", (dialog) => dialog.accept())
+  await page.goto("/?tab=register")
+  await page.getByLabel("Почта").fill("vera@example.com")
+  await page.getByLabel("Логин для входа").fill("vera.secret")
+  await page.getByLabel(/^Пароль/).fill("Дождь в Туле")
+  await page.getByLabel("Повторите пароль").fill("Дождь в Туле")
+  await page.getByLabel("Я принимаю").check()
+  await page.getByLabel("Я не робот").check()
+  await button("Создать аккаунт").click()
+  await expect(page.getByRole("region", { name: "Сохраните код восстановления" })).toBeFocused()
+
+  await page.goto("/")
+  await page.evaluate(() => localStorage.setItem("vm_webpush_seen", "1"))
+  const second = await page.context().newPage()
+  await second.goto("/")
+  await button("Войти").first().click()
+  await page.getByLabel("Логин").fill("vera.secret")
+  await page.getByLabel(/^Пароль/).fill("Дождь в Туле")
+  await button("Войти").last().click()
+  for (const tab of [page, second]) await expect(tab.getByRole("navigation")).toBeVisible()
+  await button("Пропустить").click()
+  await page.getByRole("navigation").getByRole("button", { name: "Настройки" }).click()
+  await expect(page.getByRole("heading", { name: "Устройства" })).toContainText("1")
+})

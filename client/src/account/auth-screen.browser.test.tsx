@@ -1,7 +1,7 @@
 import type { SessionsReply } from "@contract/auth.ts"
 import { afterEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
-import { render } from "vitest-browser-react"
+import { cleanup, render } from "vitest-browser-react"
 import { api } from "@/core/net/api.ts"
 import { getBase } from "@/core/net/mirrors.ts"
 import { clearSession, isSignedIn, saveSession } from "@/core/net/session.ts"
@@ -79,20 +79,28 @@ test("an account whose answer was lost is there at the next press, with its reco
   expect(await api("/api/me")).toMatchObject({ user: { identity_pub: myIdentityPub() } })
 })
 
-test("a sign-in whose answer was lost leaves no second session behind", async () => {
+test("a sign-in whose answer was lost leaves no second session behind, nor does one made anew", async () => {
   const { login, password } = await newPerson(getBase())
   const onAuth = vi.fn()
-  await render(<AuthScreen onAuth={onAuth} />)
-  await field("Логин").fill(login)
-  await field(/^Пароль/).fill(password)
+  const enter = async () => {
+    await render(<AuthScreen onAuth={onAuth} />)
+    await field("Логин").fill(login)
+    await field(/^Пароль/).fill(password)
+    await userEvent.keyboard("{Enter}")
+  }
+  const countSessions = async () => (await api<SessionsReply>("/api/sessions")).sessions.length
   const lossy = loseAnswer("/api/auth/login")
-  await userEvent.keyboard("{Enter}")
+  await enter()
   await expect.element(page.getByRole("alert")).toHaveTextContent("Нет соединения с сервером")
   lossy.mockRestore()
   await userEvent.keyboard("{Enter}")
   await expect.poll(() => onAuth).toHaveBeenCalledOnce()
-  const { sessions } = await api<SessionsReply>("/api/sessions")
-  expect(sessions).toHaveLength(2)
+  expect(await countSessions()).toBe(2)
+
+  await cleanup()
+  await enter()
+  await expect.poll(() => onAuth).toHaveBeenCalledTimes(2)
+  await expect.poll(countSessions).toBe(2)
 })
 
 test("a sign-in that waits for another device gives way to the recovery code", async () => {

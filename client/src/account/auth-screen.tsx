@@ -26,7 +26,7 @@ import { type Entry, register, signIn, waitLoginApproval } from "./entry/sign-in
 import { SiteBar } from "./entry/site-bar.tsx"
 import { OpenInAppCard } from "./qr/open-in-app-card.tsx"
 import { RecoveryCodeNotice } from "./recovery-code-notice.tsx"
-import { startSession } from "./shared/session-guard.ts"
+import { endOnServer, startSession, useOthersSignIn } from "./shared/session-guard.ts"
 
 const HumanCheckSheet = lazyScreen(() => import("./entry/human-check-sheet.tsx").then((m) => m.HumanCheckSheet))
 const QrLoginPanel = lazyScreen(() => import("./qr/qr-login-panel.tsx").then((m) => m.QrLoginPanel))
@@ -98,6 +98,14 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   const withCaptcha = tab === "register" ? onWeb : captchaAsked || LOGIN_CAPTCHA
   // Left on the way, a new account would keep a recovery code that nobody has seen.
   const leavable = !newCode && (!busy || pending !== null)
+  useOthersSignIn(leavable && !form.login && !form.password && !form.displayName)
+  useEffect(() => {
+    if (!newCode) return
+    // The session is there, but nothing of it is stored yet: left now, it would be a device that nobody has.
+    const end = ({ persisted }: PageTransitionEvent) => persisted || endOnServer(newCode.reply.refresh_token)
+    window.addEventListener("pagehide", end)
+    return () => window.removeEventListener("pagehide", end)
+  }, [newCode])
   useDismiss(LEVELS.screen, () => leavable && onBack?.(), onBack !== undefined)
   const change = (patch: Partial<EntryForm>) => setForm((old) => ({ ...old, ...patch }))
 

@@ -80,6 +80,8 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
   const [inviter] = useState(() => inviterName(invite))
   const apkLink = inviter ? apkReferralUrl(getBase(), inviter) : apkUrl()
 
+  const hasApp = (!onIphone && apk !== false) || (!onAndroid && Boolean(IOS_STORE_URL))
+
   // Not before the file is known to be there: the visitor would land on an error page.
   const jumps = onAndroid && invite?.contact === true && inviter !== "" && apk === true
   useEffect(() => {
@@ -109,7 +111,7 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
           </p>
         </header>
 
-        {invite && <Invitation invite={invite} />}
+        {invite && <Invitation invite={invite} hasApp={hasApp} />}
 
         <div className={css.choices}>
           {!onIphone && !onAndroid && setup !== false && (
@@ -180,7 +182,8 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
   )
 }
 
-function Invitation({ invite: { name, contact } }: { invite: Invite }) {
+/** `hasApp`: there is one for phones to download. */
+function Invitation({ invite: { name, contact }, hasApp }: { invite: Invite; hasApp: boolean }) {
   const handle = <b>@{name}</b>
   return (
     <section className={`card ${css.invite}`}>
@@ -191,7 +194,7 @@ function Invitation({ invite: { name, contact } }: { invite: Invite }) {
         {contact ? "Чтобы написать" : "Чтобы открыть"} {handle}:
       </p>
       <ol>
-        <li>Скачайте приложение на телефон — кнопка ниже.</li>
+        {hasApp && <li>Скачайте приложение на телефон — кнопка ниже.</li>}
         <li>
           Создайте аккаунт: имя, пароль и короткая проверка, что вы человек. Номер телефона не нужен.
           {contact && <> В поле «Кто пригласил» подставится {handle} — проверьте.</>}

@@ -2,7 +2,7 @@ import type { SocketEvents } from "@contract/events.ts"
 import { DeviceQuestion } from "@/account/shared/device-question.tsx"
 import { formatTime } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { api } from "@/core/net/api.ts"
+import { type ApiError, api } from "@/core/net/api.ts"
 import { Sheet, useToast } from "@/core/ui/kit.ts"
 
 const HELP =
@@ -20,13 +20,13 @@ export function NewSessionSheet({ session, onClose, onEnded }: Props) {
   const toast = useToast()
   const close = () => onClose(session)
   const [end, busy] = useAction(async () => {
-    try {
-      await api(`/api/sessions/${session?.session_id}`, { method: "DELETE" })
-      toast("Сеанс завершён", "success")
-      onEnded()
-    } finally {
-      close()
-    }
+    await api(`/api/sessions/${session?.session_id}`, { method: "DELETE" }).catch((error: ApiError) => {
+      // Ended already, by another device or by itself. After any other failure the intruder is still there.
+      if (error.status !== 404) throw error
+    })
+    toast("Сеанс завершён", "success")
+    onEnded()
+    close()
   })
 
   return (

@@ -1,5 +1,6 @@
 import { Activity, useEffect, useRef, useState } from "react"
 import { inviteFromPath, shouldShowWelcome } from "@/account/shared/invite.ts"
+import { useOthersSignIn } from "@/account/shared/session-guard.ts"
 import { isNative } from "@/core/base/platform.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
@@ -63,6 +64,7 @@ export function SignedOut({ entry, notice, onAuth }: Props) {
   const formOpened = useRef(false)
   formOpened.current ||= !welcome
   useDismiss(LEVELS.screen, () => goTo(undefined), welcome && overForm)
+  useOthersSignIn(!formOpened.current)
   const invited = invite ? `После входа откроется ${invite.contact ? "чат с " : ""}@${invite.name}` : ""
   return (
     <>

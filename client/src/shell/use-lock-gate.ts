@@ -81,6 +81,9 @@ export function useLockGate(signedIn: boolean) {
     }
   }, [calls])
 
+  // One that was set without a connection, or whose registration failed.
+  useEffect(() => listen("vm:socket-connect", () => void ensureDuressToken().catch(() => {})), [])
+
   const wasSignedIn = useRef(signedIn)
   useEffect(() => {
     if (wasSignedIn.current === signedIn) return

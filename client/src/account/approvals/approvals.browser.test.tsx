@@ -89,8 +89,10 @@ test("a waiting sign-in is asked about once, whichever way it comes, and not aft
 test("another account's sign-in says whose it is; what has run out goes by itself", async () => {
   vi.useFakeTimers({ toFake: ["setInterval"] })
   await showApprovals()
-  emit("login:pending", request({ id: "old", device: "Просроченный", expires_at: stamp(-1000) }))
-  emit("login:pending", request({ id: "new", user_id: user.id + 1, username: "boris" }))
+  emit("login:pending", request({ id: "old", device: "Просроченный", expires_at: stamp(0) }))
+  // This device's clock is an hour ahead.
+  const times = { at: stamp(-3_600_000), expires_at: stamp(-3_000_000) }
+  emit("login:pending", request({ id: "new", user_id: user.id + 1, username: "boris", ...times }))
   await expect.element(page.getByText("Просроченный")).toBeVisible()
   vi.advanceTimersByTime(15_000)
   await expect.element(heading("@boris входит в аккаунт")).toBeVisible()

@@ -15,12 +15,18 @@ const OTHER_HELP =
   "На других устройствах этого аккаунта вход не открыт, поэтому решает владелец. Разрешайте, только если уверены, что это он."
 const TRUST_HELP = " Если разрешите, устройство станет доверенным: дальше вход с него — по паролю, без подтверждения."
 
-const isOpen = ({ expires_at }: LoginApprovalRequest) => (parseServerTime(expires_at)?.getTime() ?? 0) > Date.now()
+interface Waiting extends LoginApprovalRequest {
+  /** By this device's clock, which may be hours ahead of the server's. */
+  until: number
+}
+
+const msOf = (time: string) => parseServerTime(time)?.getTime() ?? 0
+const isOpen = ({ until }: Waiting) => until > Date.now()
 
 /** The sign-ins that wait for this person's decision, the oldest first. */
 function useRequests() {
   const { userId, on } = useApp(({ user, on }) => ({ userId: user.id, on }))
-  const [queue, setQueue] = useState<LoginApprovalRequest[]>([])
+  const [queue, setQueue] = useState<Waiting[]>([])
   // Also those that have left the queue: a list on its way may still hold them.
   const known = useRef(new Set<string>())
 
@@ -35,8 +41,11 @@ function useRequests() {
       if (!request.id) return
       const isKnown = known.current.has(request.id)
       known.current.add(request.id)
+      const next = { ...request, until: Date.now() + msOf(request.expires_at) - msOf(request.at) }
       // The other device may ask to be trusted while it waits.
-      setQueue((old) => (isKnown ? old.map((one) => (one.id === request.id ? request : one)) : [...old, request]))
+      setQueue((old) =>
+        isKnown ? old.map((one) => (one.id === next.id ? { ...next, until: one.until } : one)) : [...old, next],
+      )
     }
     let gone = false
     const load = () =>

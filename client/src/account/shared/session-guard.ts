@@ -1,8 +1,17 @@
 import type { AuthReply } from "@contract/auth.ts"
+import { useEffect } from "react"
 import { withLock } from "@/core/base/async.ts"
 import { loadConversation } from "@/core/chats/conversation-loader.ts"
-import { api } from "@/core/net/api.ts"
-import { clearSession, getCachedUser, getRefreshToken, isSignedIn, saveSession } from "@/core/net/session.ts"
+import { apiFetch } from "@/core/net/api.ts"
+import {
+  clearSession,
+  getCachedUser,
+  getRefreshToken,
+  getSessionId,
+  isSignedIn,
+  restartTab,
+  saveSession,
+} from "@/core/net/session.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { adoptIdentity, waitAccountWipe, wipeAccountData } from "@/core/vault/key-store.ts"
 import { getLockConfig, type LockConfig } from "@/core/vault/lock.ts"
@@ -35,9 +44,22 @@ async function mayReplace(): Promise<boolean> {
 }
 
 /** Else it would stay among the account's devices, and new ones would wait for its approval. */
-function endOnServer(refreshToken: string | null): void {
-  const body = { refresh_token: refreshToken }
-  if (refreshToken) api("/api/auth/logout", { method: "POST", auth: false, body }).catch(() => {})
+export function endOnServer(refreshToken: string | null): void {
+  if (!refreshToken) return
+  const headers = { "Content-Type": "application/json" }
+  const body = JSON.stringify({ refresh_token: refreshToken })
+  // Also from a page that is being closed.
+  apiFetch("/api/auth/logout", { method: "POST", headers, body, keepalive: true }).catch(() => {})
+}
+
+/** A tab that waits for a sign-in goes on with the one that was made in another tab. */
+export function useOthersSignIn(isFree: boolean): void {
+  useEffect(() => {
+    if (!isFree) return
+    const look = () => isSignedIn() && restartTab()
+    window.addEventListener("storage", look)
+    return () => window.removeEventListener("storage", look)
+  }, [isFree])
 }
 
 /** The last step of every sign-in: nothing is stored before it. `identity`: the account's private key. */
@@ -62,6 +84,7 @@ async function storeSession(reply: AuthReply, identity: Uint8Array): Promise<voi
       await wipeAccountData()
     }
     await adoptIdentity(identity, reply.user.identity_pub)
+    const replaced = getSessionId() === reply.session_id ? null : getRefreshToken()
     try {
       saveSession(reply)
     } catch (cause) {
@@ -71,5 +94,6 @@ async function storeSession(reply: AuthReply, identity: Uint8Array): Promise<voi
       } catch {}
       throw new Error(NOT_STORED, { cause })
     }
+    endOnServer(replaced)
   })
 }

@@ -136,6 +136,15 @@ test("under duress the device is wiped at once, and a slow server still loses th
   expect(await tab.idb.keys("kv")).toEqual([])
 })
 
+test("a duress token that the server doesn't know costs the account all the same", async () => {
+  await tab.setPin("1234")
+  await tab.setDuressPin("4321")
+  const headers = { Authorization: `Bearer ${person.tokens.access_token}` }
+  await fetch(`${base}/api/me/duress-token`, { method: "DELETE", headers })
+  await tab.selfDestruct()
+  expect(await accountExists()).toBe(false)
+})
+
 test("a wrong password deletes nothing, the right one all of this account and nothing of others", async () => {
   await tab.idb.clear("media")
   await tab.storeMedia(1, new Blob(["моё"]), "image/jpeg")

@@ -111,8 +111,10 @@ export async function verifyPin(pin: string): Promise<PinResult> {
   return duress && duressSalt && pinHash(pin, duressSalt) === duressHash ? "duress" : "bad"
 }
 
+const newDuressToken = () => base64url.enc(newKey())
+
 async function registerDuressToken(): Promise<void> {
-  const token = base64url.enc(newKey())
+  const token = newDuressToken()
   await api("/api/me/duress-token", { method: "POST", body: { token } })
   await saveLockConfig({ duressToken: token })
 }
@@ -190,24 +192,28 @@ async function deleteOnServer(duress: string | null | undefined): Promise<void> 
   // Before anything is awaited: the wipe runs beside this.
   const renewal = { refresh_token: getRefreshToken(), device: deviceLabel(), install: getInstallId() }
   const signal = AbortSignal.timeout(15_000)
-  const headers = { "Content-Type": "application/json", "Idempotency-Key": newIdempotencyKey() }
-  const send = (token: string) =>
-    apiFetch("/api/me", {
-      method: "DELETE",
-      headers: { ...headers, Authorization: `Bearer ${token}` },
-      body: JSON.stringify(duress ? { duress } : {}),
-      signal,
-    })
+  const send = (method: string, path: string, body: object, access?: string) => {
+    const headers = {
+      "Content-Type": "application/json",
+      "Idempotency-Key": newIdempotencyKey(),
+      ...(access && { Authorization: `Bearer ${access}` }),
+    }
+    return apiFetch(path, { method, headers, body: JSON.stringify(body), signal })
+  }
+  /** False when the server doesn't take the access token. */
+  const remove = async (access: string) => {
+    const first = await send("DELETE", "/api/me", duress ? { duress } : {}, access)
+    if (first.ok || first.status === 401) return first.ok
+    // It doesn't know the duress token: that never arrived, or went with a session that has ended since.
+    const fresh = newDuressToken()
+    await send("POST", "/api/me/duress-token", { token: fresh }, access)
+    return (await send("DELETE", "/api/me", { duress: fresh }, access)).status !== 401
+  }
   const token = getAccessToken()
-  if (token && (await send(token)).status !== 401) return
-  const answer = await apiFetch("/api/auth/refresh", {
-    method: "POST",
-    headers: { "Content-Type": "application/json" },
-    body: JSON.stringify(renewal),
-    signal,
-  })
+  if (token && (await remove(token))) return
+  const answer = await send("POST", "/api/auth/refresh", renewal)
   const { access_token } = (await answer.json()) as Partial<SessionReply>
-  if (access_token) await send(access_token)
+  if (access_token) await remove(access_token)
 }
 
 async function wipeDevice(): Promise<void> {
