@@ -1,3 +1,4 @@
+import type { ServerTime } from "./common.ts"
 import type { GiftRecord } from "./message.ts"
 
 // Sums are in whole units of the currency.
@@ -32,4 +33,19 @@ export interface GiftRequest {
 
 export interface GiftReply {
   gift: GiftRecord
+}
+
+/** One that somebody was given, in the lists of the two. */
+export interface KeptGift extends GiftRecord {
+  id: number
+  price_vlm: number
+  created_at: ServerTime
+  shown_on_profile: boolean
+}
+
+/** GET "/api/gifts" */
+export interface GiftsReply {
+  received: KeptGift[]
+  sent: KeptGift[]
+  stats: { received: number }
 }

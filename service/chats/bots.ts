@@ -3,7 +3,7 @@ import type { BotCallbackReply, BotProfile, WebAppInitReply } from "../../contra
 import type { ReplyKeyboard } from "../../contract/message.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { notFound } from "../base/failure.ts"
-import type { Service } from "../base/service.ts"
+import { type Service, shared } from "../base/service.ts"
 import { MILLION, take } from "../people/balances.ts"
 import { type Draft, openMessage, postMessage } from "./chat-ops.ts"
 import type { ChatRecord, MessageRecord } from "./chat-records.ts"
@@ -68,6 +68,15 @@ const SCRIPTS: Record<string, Script> = {
     otherwise: "Напишите «меню» — покажу, что есть.",
     commands: [{ command: "menu", description: "Что есть в кофейне" }],
   },
+  botfather: {
+    username: "botfather",
+    name: "BotFather",
+    about: "Создаёт ботов",
+    greeting: "Здравствуйте! Здесь создают ботов. Напишите /newbot — спрошу имя и пришлю токен.",
+    answers: {},
+    otherwise: "Не понял. Напишите /newbot — создадим бота.",
+    commands: [{ command: "newbot", description: "Создать бота" }],
+  },
 }
 const PRICE = 3 * MILLION
 const keyboardOf = ({ answers }: Script): ReplyKeyboard => {
@@ -77,7 +86,7 @@ const keyboardOf = ({ answers }: Script): ReplyKeyboard => {
     placeholder: "Напишите «меню»…",
   }
 }
-const ANSWER_DELAY = 300
+export const ANSWER_DELAY = 300
 
 const findBot = ({ accounts }: Service, username: string) =>
   accounts.users.find((user) => user.is_bot === true && user.username === username)
@@ -95,15 +104,28 @@ export function tellPerson(app: Service, userId: number, content: string, draft:
   return postMessage(app, botChat(app, userId, bot, "support"), bot.id, { type: "text", content, ...draft })
 }
 
-/** The scripted bots answer what a person writes; "/start" is what opening the chat says. */
+interface Heard {
+  bot: UserRecord
+  chat: ChatRecord
+  /** What the person wrote: "/start" when they have only opened the chat. */
+  text: string
+  message?: MessageRecord
+}
+
+/** Bots that follow no script: whoever returns true answers by itself. */
+export const botListeners = shared<((heard: Heard) => boolean)[]>(() => [])
+
+/** The bots answer what a person writes. */
 export function botHears(app: Service, chat: ChatRecord, message?: MessageRecord) {
-  const text = message ? message.content.trim().toLowerCase() : "/start"
+  const written = message ? message.content.trim() : "/start"
+  const text = written.toLowerCase()
   const bot = chatStore(app)
     .membersOf(chat.id)
     .map(({ user_id }) => app.accounts.users.get(user_id))
     .find((user) => user?.is_bot)
-  const script = Object.values(SCRIPTS).find(({ username }) => username === bot?.username)
-  if (!bot || !script) return
+  if (!bot || botListeners(app).some((answers) => answers({ bot, chat, text: written, message }))) return
+  const script = Object.values(SCRIPTS).find(({ username }) => username === bot.username)
+  if (!script) return
   const known = Object.entries(script.answers).find(([start]) => text.startsWith(start))?.[1]
   const said = text === "/start" ? script.greeting : message?.file ? "Файл получен." : (known ?? script.otherwise)
   const { content, meta } = typeof said === "string" ? { content: said, meta: {} } : said

@@ -14,6 +14,7 @@ import type { SocketCall } from "../base/sockets.ts"
 import { give, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
 import { sendPush } from "../people/push.ts"
 import { createMediaRun, type MediaRun } from "./broadcast-run.ts"
+import { OWNER_SHARE } from "./channel-records.ts"
 import { announce, openChat } from "./chat-ops.ts"
 import { isAdmin } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
@@ -24,7 +25,6 @@ import { isMuted } from "./message-push.ts"
 const HOST_GRACE_MS = 30_000
 const ANSWER_MS = 30_000
 const MINUTE_MS = 60_000
-const OWNER_SHARE = 0.7
 const REACTIONS = ["❤️", "🔥", "👏", "😂", "😮", "👍"]
 const OVER = "Трансляция завершена"
 

@@ -1,3 +1,4 @@
+import type { ChannelStats } from "../../contract/channels.ts"
 import type { PaidStats } from "../../contract/chat.ts"
 import type { ServerTime } from "../../contract/common.ts"
 import { serverTime } from "../base/clock.ts"
@@ -24,6 +25,22 @@ export const commentCount = (app: Service, postId: number) => commentStore(app).
 const entriesOf = shared((app) => balanceEntries(app).index((entry) => entry.chat_id))
 
 export const DAY_MS = 24 * 3600_000
+
+/** Of every payment in a channel, and of every advertisement seen there. */
+export const OWNER_SHARE = 0.7
+
+/** What the advertisements in the channel have brought its owner. */
+export function adStats(app: Service, chatId: number): NonNullable<ChannelStats["ads"]> {
+  const start = serverTime(app.clock.now() - 30 * DAY_MS)
+  const views = entriesOf(app)(chatId).filter(({ type }) => type === "ad_view")
+  const earned = (entries: typeof views) => entries.reduce((sum, entry) => sum + entry.sum, 0) / MILLION
+  return {
+    views: views.length,
+    earned: earned(views),
+    earned_30d: earned(views.filter(({ at }) => at >= start)),
+    owner_share_pct: OWNER_SHARE * 100,
+  }
+}
 
 /** What the channel has brought its owner. */
 export function paidStats(app: Service, chatId: number): PaidStats {

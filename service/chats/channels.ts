@@ -17,7 +17,7 @@ import type { Call } from "../base/http.ts"
 import { nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { give, MILLION, take } from "../people/balances.ts"
-import { DAY_MS } from "./channel-records.ts"
+import { adStats, DAY_MS, OWNER_SHARE } from "./channel-records.ts"
 import { announceChat, type Entry, openChat, openMessage, removeFromChat } from "./chat-ops.ts"
 import type { ChannelRecord, ChatRecord, MemberRecord } from "./chat-records.ts"
 import { isAdmin, isLocked } from "./chat-rights.ts"
@@ -26,7 +26,7 @@ import { chatFor, messageFor, personOf, viewsOf } from "./chat-views.ts"
 import { startReview } from "./moderation.ts"
 import { addMember, createChat } from "./new-chats.ts"
 
-const CATEGORIES: ChannelCategory[] = [
+export const CATEGORIES: ChannelCategory[] = [
   ["news", "Новости"],
   ["tech", "Технологии"],
   ["crypto", "Криптовалюты"],
@@ -41,10 +41,14 @@ const CATEGORIES: ChannelCategory[] = [
 const PHOTO_BYTES = 3 * 1024 * 1024
 const USERNAME = /^[a-z][a-z0-9_]{4,31}$/
 const SUBSCRIPTION_DAYS = 30
-const OWNER_SHARE = 0.7
 
 type Channel = ChatRecord & { channel: ChannelRecord }
 const isChannel = (chat: ChatRecord | undefined): chat is Channel => chat?.channel !== undefined
+
+export const channelOwner = (app: Service, chat: ChatRecord): number =>
+  chatStore(app)
+    .membersOf(chat.id)
+    .find(({ role }) => role === "owner")!.user_id
 
 export const channelByName = (app: Service, name: string): ChatRecord | undefined =>
   name ? chatStore(app).chats.find((chat) => chat.channel?.username === name) : undefined
@@ -274,7 +278,7 @@ export function channels(app: Service) {
 
   // What costs money
 
-  const ownerOf = (chat: ChatRecord) => store.membersOf(chat.id).find(({ role }) => role === "owner")!.user_id
+  const ownerOf = (chat: ChatRecord) => channelOwner(app, chat)
   const pay = (chat: ChatRecord, reader: UserRecord, price: number, kind: "subscription" | "post") => {
     const sum = Math.round(price * MILLION)
     take(app, reader.id, { sum, type: "charge", chat_id: chat.id })
@@ -363,7 +367,7 @@ export function channels(app: Service) {
       total_views: views.length,
       views_by_day: perDay(views.map(([, at]) => at)),
       growth: perDay(members.map(({ joined_at = chat.created_at }) => joined_at)),
-      ads: { views: 0, earned: 0, earned_30d: 0, owner_share_pct: OWNER_SHARE * 100 },
+      ads: adStats(app, chat.id),
       recent: posts
         .slice(-10)
         .reverse()

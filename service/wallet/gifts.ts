@@ -2,13 +2,13 @@ import type { GiftCatalog, GiftReply } from "../../contract/gifts.ts"
 import type { GiftRecord } from "../../contract/message.ts"
 import type { User } from "../../contract/user.ts"
 import { confirmSum } from "../account/passwords.ts"
-import type { UserRecord } from "../base/accounts.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { checkMayWrite, openChat, postMessage } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
+import { personOf } from "../chats/chat-views.ts"
 import { give, MILLION, readAmount, take } from "../people/balances.ts"
 import { receiverOf } from "./receivers.ts"
 
@@ -70,16 +70,19 @@ export const shownGifts = (app: Service, userId: number) =>
       return { id, emoji, title }
     })
 
-const nameOf = ({ id, username, display_name, avatar }: UserRecord): User => ({ id, username, display_name, avatar })
-
 /** As its card shows it. */
-function cardOf({ accounts }: Service, gift: GivenGift): GiftRecord {
+export function cardOf(app: Service, gift: GivenGift): GiftRecord {
   const { emoji, title, supply } = CATALOG.find(({ id }) => id === gift.catalog_id)!
   const { edition_no, attached, message, anonymous } = gift
+  // By now either of them may have deleted their account.
+  const nameOf = (userId: number): User => {
+    const { id, username, display_name, avatar } = personOf(app, userId, userId)
+    return { id, username, display_name, avatar }
+  }
   return {
     ...{ emoji, title, supply, edition_no, message },
-    from: anonymous ? null : nameOf(accounts.users.get(gift.from_id)!),
-    to: nameOf(accounts.users.get(gift.to_id)!),
+    from: anonymous ? null : nameOf(gift.from_id),
+    to: nameOf(gift.to_id),
     attached_vlm: attached ? attached / MILLION : undefined,
   }
 }
