@@ -224,7 +224,7 @@ export const EscrowMsgCard = lazyScreen(() =>
 export const AdsCabinet = missing<{ promote?: { chat: Chat } }>()
 export const GiftsSection = missing()
 export const BoardRoot = lazyScreen(() => import("./services/board/board-root.tsx").then((m) => m.BoardRoot))
-export const DatingRoot = missing<{ onOpenChat: (chat: Chat) => void; onOpenProfile: () => void }>()
+export const DatingRoot = lazyScreen(() => import("./services/dating/dating-root.tsx").then((m) => m.DatingRoot))
 export const BotManagerSheet = missing<Closable & { onOpenChat: (chat: Chat) => void }>()
 export const AssistantPage = lazyScreen(() => import("./services/assistant-page.tsx").then((m) => m.AssistantPage))
 export const DealCreateSheet = lazyScreen(

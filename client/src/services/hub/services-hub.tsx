@@ -32,7 +32,7 @@ interface Props {
 
 const FOLDER_PREFIX = "folder:"
 
-type Question = { ask: "age"; wanted: ProductRecord } | { ask: "profile" }
+type Question = { ask: "age"; wanted: ProductRecord } | { ask: "profile"; onClosed: () => void }
 
 /** The "Продукты" tab: all that the service offers beside the chats, each opened on top of the catalogue. */
 export function ServicesHub(props: Props) {
@@ -120,7 +120,7 @@ export function ServicesHub(props: Props) {
     reloadWallet,
     deal,
     openChat,
-    editProfile: () => setQuestion({ ask: "profile" }),
+    editProfile: (onClosed) => setQuestion({ ask: "profile", onClosed }),
     assistant: products.find(({ key }) => key === "assistant"),
     staff,
   }
@@ -163,7 +163,16 @@ export function ServicesHub(props: Props) {
         />
       )}
       {question?.ask === "profile" && (
-        <ProfileSheet onClose={() => setQuestion(null)} onSaved={() => void answered()} />
+        <ProfileSheet
+          onClose={() => {
+            setQuestion(null)
+            question.onClosed()
+          }}
+          onSaved={() => {
+            question.onClosed()
+            void answered()
+          }}
+        />
       )}
     </>
   )

@@ -24,7 +24,7 @@ export interface Hub {
   /** Leaves the hub for the chat. */
   openChat: (chat: Chat) => void
   /** Asks for gender and city. */
-  editProfile: () => void
+  editProfile: (onClosed: () => void) => void
   assistant: ProductRecord | undefined
   /** The person belongs to the team. */
   staff: boolean
@@ -59,10 +59,12 @@ export const VIEWS: Record<string, ProductView | undefined> = {
   ads: view("Реклама", AdsCabinet, () => ({})),
   gifts: view("Подарки", GiftsSection, () => ({})),
   board: view("Доска объявлений", BoardRoot, ({ openChat, staff }) => ({ onOpenChat: openChat, moderation: staff })),
-  dating: view("Знакомства", DatingRoot, ({ openChat, editProfile }) => ({
-    onOpenChat: openChat,
-    onOpenProfile: editProfile,
-  })),
+  dating: view(
+    "Знакомства",
+    DatingRoot,
+    ({ openChat, editProfile }) => ({ onOpenChat: openChat, onOpenProfile: editProfile }),
+    { whole: true },
+  ),
   casino: view("Vellomirk Casino", CasinoPanelRoot, () => ({}), { whole: true }),
   assistant: view("Велломирк для Windows", AssistantPage, ({ assistant }) => ({ product: assistant })),
 }

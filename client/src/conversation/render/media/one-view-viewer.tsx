@@ -1,8 +1,6 @@
-import { useEffect } from "react"
-import { canBlockScreenshots, setScreenshotsAllowed } from "@/core/native/screen.ts"
+import { useNoScreenshots } from "@/core/hooks/use-no-screenshots.ts"
 import { IconBtn, Layer, Modal } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { getLockConfig } from "@/core/vault/lock-config.ts"
 import { RichText } from "../../shared/rich-text.tsx"
 import css from "./viewer.module.css"
 import "@/core/base/one-sound.ts"
@@ -12,19 +10,6 @@ interface Props {
   kind: "image" | "video"
   caption: string
   onClose: () => void
-}
-
-function useNoScreenshots(): void {
-  useEffect(() => {
-    if (!canBlockScreenshots()) return
-    void setScreenshotsAllowed(false)
-    return () =>
-      void getLockConfig().then(
-        ({ allowScreenshots }) => setScreenshotsAllowed(allowScreenshots !== false),
-        // Then they stay blocked.
-        () => {},
-      )
-  }, [])
 }
 
 /** The whole window, and no way to keep what it shows. */

@@ -1,0 +1,95 @@
+import type { DatingIntroReply, DatingProfile, DatingSwipeReply } from "@contract/dating.ts"
+import { useDraft } from "@/conversation/shared/use-draft.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { fmtCoin } from "@/wallet/shared/money.ts"
+import css from "./dating.module.css"
+import { buy } from "./use-dating.ts"
+
+interface Props {
+  open: boolean
+  onClose: () => void
+  card: DatingProfile
+  /** "intro": a first message to somebody one has no match with. */
+  kind: "super" | "intro"
+  price: number
+  freeLeft?: number
+  onSent: (answer: DatingSwipeReply) => void
+}
+
+export function SuperLikeSheet({ open, ...rest }: Props) {
+  const { kind, card, onClose } = rest
+  const title = kind === "super" ? "⭐ Суперлайк для" : "✉️ Написать первым:"
+  return (
+    <Sheet open={open} title={`${title} ${card.display_name}`} onClose={onClose}>
+      <SuperLikeForm {...rest} />
+    </Sheet>
+  )
+}
+
+function SuperLikeForm({ onClose, card, kind, price, freeLeft = 0, onSent }: Omit<Props, "open">) {
+  const toast = useToast()
+  const isMounted = useMounted()
+  const to = card.user_id
+  const [text, setText] = useDraft(`dating_${kind}_${to}`)
+  const isSuper = kind === "super"
+
+  const sendSuper = async (message: string) => {
+    const body = { to, kind, message: message || undefined }
+    const answer = await buy<DatingSwipeReply>("/api/dating/swipe", body, "Суперлайк")
+    if (answer) toast(answer.match ? "💘 Матч!" : "⭐ Суперлайк отправлен", "success")
+    return answer
+  }
+  const sendIntro = async (text: string) => {
+    const answer = await buy<DatingIntroReply>("/api/dating/intro", { to, text }, "Написать первым")
+    if (answer) toast(`✉️ Отправлено · ${fmtCoin(answer.amount)} заморожены до ответа`, "success")
+    return answer && {}
+  }
+  const [send, isSending] = useAction(async () => {
+    const said = text.trim()
+    if (!isSuper && said.length < 2) throw new Error("Напишите сообщение")
+    const answer = await (isSuper ? sendSuper(said) : sendIntro(said))
+    if (!answer) return
+    setText("")
+    onSent(answer)
+    if (isMounted()) onClose()
+  })
+
+  return (
+    <form
+      className={css.form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void send()
+      }}
+    >
+      <p className="hint">
+        {isSuper
+          ? `Человек увидит ваш суперлайк и сообщение сразу, даже без оплаты списка лайков. ${freeLeft > 0 ? `Бесплатных на этой неделе: ${freeLeft}.` : `Цена ${fmtCoin(price)}.`}`
+          : `Сообщение доставится без матча. Если человек примет — откроется чат и списывается ${fmtCoin(price)}; если отклонит или не ответит за 7 дней — USDT VLM вернутся полностью. Ссылки и просьбы о деньгах не пройдут антискам-фильтр.`}
+      </p>
+      <textarea
+        className="input"
+        rows={3}
+        maxLength={isSuper ? 200 : 300}
+        placeholder={isSuper ? "Сообщение (необязательно)" : "Ваше сообщение"}
+        aria-label={isSuper ? "Сообщение" : "Ваше сообщение"}
+        // biome-ignore lint/a11y/noAutofocus: it is what the sheet was opened for
+        autoFocus
+        readOnly={isSending}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      <button type="submit" className="btn primary block" disabled={isSending}>
+        {isSending ? (
+          <Spinner size={18} />
+        ) : isSuper && freeLeft > 0 ? (
+          "Отправить бесплатно"
+        ) : (
+          `Отправить · ${fmtCoin(price)}`
+        )}
+      </button>
+    </form>
+  )
+}

@@ -1,0 +1,89 @@
+import type { DatingLimits, DatingMe, DatingSwipe, DatingSwipeReply } from "@contract/dating.ts"
+import { useCallback, useEffect, useRef } from "react"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { api } from "@/core/net/api.ts"
+import { useToast } from "@/core/ui/kit.ts"
+import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
+import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+
+const NEWS = { on: ["dating:match", "dating:like", "dating:intro"] }
+
+export const fetchDatingMe = (signal?: AbortSignal) => api<DatingMe>("/api/dating/me", { signal })
+
+/** Pays, or offers to top up when the balance is short: nothing comes back then. */
+export async function buy<T>(path: string, body: object, reason: string): Promise<T | undefined> {
+  try {
+    return await payOnce<T>(path, body)
+  } catch (error) {
+    if (!isNeedVlm(error)) throw error
+    needVlm(error, { reason })
+    return undefined
+  }
+}
+
+/** The person's state in the dating section: the one copy that all of it shows and changes. */
+export function useDating() {
+  const toast = useToast()
+  const { data: me, error, reload, setData } = useLoad(fetchDatingMe, [], NEWS)
+  const newest = useRef(me)
+  newest.current = me
+  const line = useRef<Promise<unknown>>(Promise.resolve())
+
+  const isLoaded = me !== undefined
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each failure once
+  useEffect(() => {
+    if (error && isLoaded) toast(error.message, "error")
+  }, [error])
+
+  const setMe = useCallback(
+    (next: DatingMe) => {
+      newest.current = next
+      setData(next)
+    },
+    [setData],
+  )
+  const setLimits = useCallback(
+    (limits: DatingLimits | undefined) => {
+      if (limits && newest.current) setMe({ ...newest.current, limits })
+    },
+    [setMe],
+  )
+
+  /** One after another, each from the newest answer: else the later of two quick changes undoes the first. */
+  const change = useCallback(
+    (request: (now: DatingMe) => Promise<DatingMe>): Promise<DatingMe> => {
+      const mine = line.current.then(async () => {
+        const next = await request(newest.current!)
+        setMe(next)
+        return next
+      })
+      line.current = mine.catch(() => {})
+      return mine
+    },
+    [setMe],
+  )
+
+  /** Something of the shop; false when there is too little money for it. */
+  const purchase = async (path: string, reason: string): Promise<boolean> => {
+    // The answer to the first press tells how things stood then.
+    const isRepeated = isUnanswered(path, {})
+    const answer = await buy<DatingMe>(path, {}, reason)
+    if (!answer) return false
+    if ("profile" in answer && !isRepeated) setMe(answer)
+    else await reload()
+    return true
+  }
+
+  const swipe = async (body: DatingSwipe): Promise<DatingSwipeReply> => {
+    const answer = await api<DatingSwipeReply>("/api/dating/swipe", { method: "POST", body })
+    setLimits(answer.limits)
+    return answer
+  }
+
+  return { me, error, reload, setMe, setLimits, change, purchase, swipe }
+}
+
+/** For the screens, which are there once it is loaded. */
+export interface Dating extends Omit<ReturnType<typeof useDating>, "me" | "error"> {
+  me: DatingMe
+}
