@@ -10,7 +10,7 @@ import type { DatingEvents } from "./dating.ts"
 import type { DealEvents } from "./deals.ts"
 import type { FolderEvents } from "./folders.ts"
 import type { GroupCallEvents, GroupCallSignals, RoomAnswer } from "./group-calls.ts"
-import type { LiveEvents, LiveSignals } from "./live-location.ts"
+import type { LocationEvents, LocationSignals } from "./live-location.ts"
 import type { MessageEvents, MessageSignals } from "./message.ts"
 import type { ModerationEvents, ModerationSignals } from "./moderation.ts"
 import type { P2PEvents } from "./p2p.ts"
@@ -30,7 +30,7 @@ export interface SocketEvents
     FolderEvents,
     GroupCallEvents,
     MessageEvents,
-    LiveEvents,
+    LocationEvents,
     ModerationEvents,
     SessionEvents,
     StoryEvents,
@@ -50,7 +50,7 @@ export interface ClientEvents
     CasinoSignals,
     ChatSignals,
     GroupCallSignals,
-    LiveSignals,
+    LocationSignals,
     MessageSignals,
     ModerationSignals {
   "ice:get": null

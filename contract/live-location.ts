@@ -1,7 +1,7 @@
 import type { Sealed, ServerTime } from "./common.ts"
 
 /** What the service tells about live locations. */
-export interface LiveEvents {
+export interface LocationEvents {
   /** `at` in milliseconds. */
   "live:loc": { chat_id: number; message_id: number; data: Sealed; at: number }
   "live:stop": { chat_id: number; message_id: number; until: ServerTime }
@@ -10,7 +10,7 @@ export interface LiveEvents {
 }
 
 /** What the client tells the service about live locations. */
-export interface LiveSignals {
+export interface LocationSignals {
   /** A new position, sealed with the chat key. */
   "live:loc": { message_id: number; data: Sealed }
   /** With the chat alone, its broadcast. */
