@@ -313,7 +313,7 @@ export function channels(app: Service) {
     const price = (message.meta.access?.price ?? 0) / MILLION
     const { album } = message.meta
     const parts = album
-      ? store.lineOf(chat.id).filter((one) => one.meta.album === album && one.sender_id === message.sender_id)
+      ? store.lineOf(chat.id).filter(({ meta, sender_id }) => meta.album === album && sender_id === message.sender_id)
       : [message]
     if (isLocked(chat, me, message, clock.stamp())) {
       if (!price) throw badInput("Этот пост открывает подписка")
@@ -385,7 +385,7 @@ export function channels(app: Service) {
   http.get("/api/channels/resolve", ({ user, query }): ResolvedChatReply => {
     const { invite, username, id } = query
     const chat = invite
-      ? store.chats.find((one) => one.invite_code === invite)
+      ? store.chats.find(({ invite_code }) => invite_code === invite)
       : username
         ? channelByName(app, nameOf(username))
         : store.chats.get(Number(id))

@@ -81,7 +81,7 @@ export function messages(app: Service) {
     if (meta.album && meta.access?.price) {
       const before = store
         .lineOf(chat.id)
-        .findLast((one) => one.meta.album === meta.album && one.sender_id === me.user_id)
+        .findLast((before) => before.meta.album === meta.album && before.sender_id === me.user_id)
       draft.unlocked_by = before?.unlocked_by
     }
     const file = upload?.take() ?? (bytes && keepFile(state, bytes))

@@ -38,8 +38,8 @@ export function stickers({ http, state, accounts }: Service) {
   const added = state.table<AddedRecord>("stickers_added")
   const ownPacks = packs.index((pack) => pack.owner_id)
   const stickersOf = pictures.index((sticker) => sticker.pack_id)
-  const addedBy = added.index((one) => one.user_id)
-  const addersOf = added.index((one) => one.pack_id)
+  const addedBy = added.index((row) => row.user_id)
+  const addersOf = added.index((row) => row.pack_id)
 
   const packFor = (userId: number, pack: PackRecord): StickerPack => ({
     id: pack.id,
@@ -100,7 +100,7 @@ export function stickers({ http, state, accounts }: Service) {
   http.delete("/api/stickers/packs/:id{[0-9]+}", ({ user, params }) => {
     const { id } = ownPack(user.id, params.id)
     packs.remove(id)
-    for (const one of addersOf(id)) added.remove(one.id)
+    for (const row of addersOf(id)) added.remove(row.id)
     for (const sticker of stickersOf(id)) drop(sticker)
   })
 

@@ -5,6 +5,7 @@ import type * as ChatKeys from "../../client/src/core/vault/chat-keys.ts"
 import type * as KeyStore from "../../client/src/core/vault/key-store.ts"
 import type * as LocalDb from "../../client/src/core/vault/local-db.ts"
 import type * as Lock from "../../client/src/core/vault/lock.ts"
+import type * as LockConfig from "../../client/src/core/vault/lock-config.ts"
 import type * as MediaBackup from "../../client/src/core/vault/media-backup.ts"
 import type * as MediaVault from "../../client/src/core/vault/media-vault.ts"
 import type { Person } from "./people.ts"
@@ -14,6 +15,7 @@ export type CoreTab = typeof Api &
   typeof KeyStore &
   typeof LocalDb &
   typeof Lock &
+  typeof LockConfig &
   typeof MediaBackup &
   typeof MediaVault &
   typeof Session &
@@ -29,6 +31,7 @@ const MODULES = [
   "vault/key-store",
   "vault/local-db",
   "vault/lock",
+  "vault/lock-config",
   "vault/media-backup",
   "vault/media-vault",
   "net/session",

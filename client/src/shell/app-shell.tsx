@@ -11,7 +11,7 @@ import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { Visit } from "@/core/ui/visit.tsx"
-import type { LockConfig } from "@/core/vault/lock.ts"
+import type { LockConfig } from "@/core/vault/lock-config.ts"
 import { useP2pNew } from "@/exchange/shared/p2p-marks.ts"
 import { ChatsTab } from "@/first-screens.ts"
 import { CallsTab, ConversationScreen, ServicesHub, SettingsScreen, WalletScreen } from "@/screens.ts"
@@ -93,7 +93,7 @@ const NEW_CHAT_MS = 10_000
 
 function useOpenChat({ place }: ShellParts): Chat | undefined {
   const chatId = useStore(place, (now) => now.chatId)
-  const chat = useApp((app) => (chatId === null ? undefined : app.chats.find((one) => one.id === chatId)))
+  const chat = useApp((app) => (chatId === null ? undefined : app.chats.find(({ id }) => id === chatId)))
   const shown = useRef<number | null>(null)
   if (chat) shown.current = chat.id
   const missing = chatId !== null && !chat
@@ -113,7 +113,11 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
   const chat = useOpenChat(parts)
   const unread = useApp(countUnread)
   const p2pNew = useP2pNew()
-  const [openChat] = useState(() => (one: Chat) => place.openChat(one.id))
+  const [openChat] = useState(
+    () =>
+      ({ id }: Chat) =>
+        place.openChat(id),
+  )
 
   const { tab, resets } = now
   const onChats = tab === "chats"

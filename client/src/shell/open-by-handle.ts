@@ -8,13 +8,13 @@ import { shownName } from "@/core/ui/person.ts"
 import type { Navigation } from "./navigation.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
-const sameName = (one: { username?: string | null }, handle: string) => one.username?.toLowerCase() === handle
+const sameName = ({ username }: { username?: string | null }, handle: string) => username?.toLowerCase() === handle
 
 /** Whoever carries exactly this name, found by search or, hidden from it, by the name itself. */
 const lookups: ((handle: string) => Promise<User | undefined>)[] = [
   async (handle) => {
     const found = await api<{ bots?: User[]; users?: User[] }>(`/api/search?q=${encodeURIComponent(handle)}`)
-    return [...(found.bots ?? []), ...(found.users ?? [])].find((one) => sameName(one, handle))
+    return [...(found.bots ?? []), ...(found.users ?? [])].find((user) => sameName(user, handle))
   },
   async (handle) => {
     const { user } = await api<ResolvedUserReply>(`/api/users/resolve?username=${encodeURIComponent(handle)}`)

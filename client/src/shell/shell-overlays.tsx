@@ -119,7 +119,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
             open
             username={shop}
             onClose={clear({ shop: null })}
-            onOpenListing={(one) => place.setState({ listing: one.id })}
+            onOpenListing={({ id }) => place.setState({ listing: id })}
             onOpenChat={(chat) => {
               clear({ shop: null })()
               place.openChat(chat.id)

@@ -13,17 +13,8 @@ import {
   setStatusBarDisguised,
 } from "@/core/native/native.ts"
 import { isSignedIn } from "@/core/net/session.ts"
-import {
-  ensureDuressToken,
-  getLockConfig,
-  isSelfDestructing,
-  type LockConfig,
-  markUnlocked,
-  NO_LOCK,
-  onLockChange,
-  type PinResult,
-  selfDestruct,
-} from "@/core/vault/lock.ts"
+import { ensureDuressToken, isSelfDestructing, markUnlocked, type PinResult, selfDestruct } from "@/core/vault/lock.ts"
+import { getLockConfig, type LockConfig, NO_LOCK, onLockChange } from "@/core/vault/lock-config.ts"
 import { createCallBypass } from "./call-bypass.ts"
 import { setDisguiseTitle } from "./document-title.ts"
 import { steadyNow } from "./steady-clock.ts"
@@ -81,7 +72,7 @@ export function useLockGate(signedIn: boolean) {
     }
   }, [calls])
 
-  // One that was set without a connection, or whose registration failed.
+  // The duress PIN may have been set without a connection: the service has yet to hear of it.
   useEffect(() => listen("vm:socket-connect", () => void ensureDuressToken().catch(() => {})), [])
 
   const wasSignedIn = useRef(signedIn)

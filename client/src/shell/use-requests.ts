@@ -73,7 +73,7 @@ async function openLaunch({ app, place, calls }: ShellParts, after: After) {
   place.openChat(chatId)
   if (launch.what === "call") {
     after(700, () => {
-      const chat = app.getState().chats.find((one) => one.id === chatId)
+      const chat = app.getState().chats.find(({ id }) => id === chatId)
       if (chat) calls.withActions(({ start }) => start(chat, launch.call_type === "video" ? "video" : "audio"))
     })
   } else if (launch.what === "reply" || launch.draft) after(600, () => raise("vm:focus-composer"))

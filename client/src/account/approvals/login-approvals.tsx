@@ -44,7 +44,7 @@ function useRequests() {
       const next = { ...request, until: Date.now() + msOf(request.expires_at) - msOf(request.at) }
       // The other device may ask to be trusted while it waits.
       setQueue((old) =>
-        isKnown ? old.map((one) => (one.id === next.id ? { ...next, until: one.until } : one)) : [...old, next],
+        isKnown ? old.map((known) => (known.id === next.id ? { ...next, until: known.until } : known)) : [...old, next],
       )
     }
     let gone = false

@@ -9,7 +9,7 @@ import { openFileSink } from "@/core/media/save-file.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { askConfirm, Icon, Row, Segments, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
-import { noTrace } from "@/core/vault/lock.ts"
+import { noTrace } from "@/core/vault/lock-config.ts"
 import { readMediaBackup, writeMediaBackup } from "@/core/vault/media-backup.ts"
 import {
   clearMedia,

@@ -5,10 +5,11 @@ import { callKit } from "@/core/notifications/callkit.ts"
 import { Chevron, Row } from "@/core/ui/kit.ts"
 import { CallKitRow, NoiseSuppressionRow } from "@/screens.ts"
 import { NotifyTextRow, QuietHoursRow } from "@/social/shared/privacy/notification-rows.tsx"
+import type { Privacy } from "@/social/shared/privacy/use-privacy.ts"
 
 const iosShell = isNative && runtimePlatform === "ios"
 
-export function NotificationsSection() {
+export function NotificationsSection({ privacy }: { privacy: Privacy }) {
   return (
     <>
       <h2 className="section-h">Уведомления и звонки</h2>
@@ -16,8 +17,8 @@ export function NotificationsSection() {
         <HostRow />
         {callKit && <CallKitRow />}
         {noiseSuppressionSupported() && <NoiseSuppressionRow />}
-        <NotifyTextRow />
-        <QuietHoursRow />
+        <NotifyTextRow privacy={privacy} />
+        <QuietHoursRow privacy={privacy} />
       </div>
     </>
   )

@@ -1,15 +1,7 @@
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Icon, Sheet, useToast } from "@/core/ui/kit.ts"
-import {
-  clearDuressPin,
-  disableLock,
-  type LockConfig,
-  type PinResult,
-  saveLockConfig,
-  selfDestruct,
-  setDuressPin,
-  setPin,
-} from "@/core/vault/lock.ts"
+import { clearDuressPin, disableLock, type PinResult, selfDestruct, setDuressPin, setPin } from "@/core/vault/lock.ts"
+import { type LockConfig, saveLockConfig } from "@/core/vault/lock-config.ts"
 import { LockScreen, pinLengthOf } from "../shared/pin/lock-screen.tsx"
 import { PinSetup } from "./pin-setup.tsx"
 import css from "./pin-sheets.module.css"

@@ -19,8 +19,8 @@ export function RowSelect<T extends string | number>({ value, options, onChange,
       value={value}
       onChange={({ target }) => onChange(options[target.selectedIndex]![0])}
     >
-      {options.map(([one, label]) => (
-        <option key={one} value={one}>
+      {options.map(([choice, label]) => (
+        <option key={choice} value={choice}>
           {label}
         </option>
       ))}

@@ -5,9 +5,10 @@ import { isNative } from "@/core/base/platform.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { Chevron, Row, Screen, Sheet } from "@/core/ui/kit.ts"
 import { myIdentityPub } from "@/core/vault/key-store.ts"
-import type { LockConfig } from "@/core/vault/lock.ts"
+import type { LockConfig } from "@/core/vault/lock-config.ts"
 import { ContactsList } from "@/screens.ts"
 import { PrivacySection } from "@/social/shared/privacy/privacy-section.tsx"
+import { usePrivacy } from "@/social/shared/privacy/use-privacy.ts"
 import { AppVersionRow } from "./app-version-row.tsx"
 import { ChatLooksSection } from "./chat-looks-section.tsx"
 import { CredentialsSection } from "./credentials-section.tsx"
@@ -31,6 +32,7 @@ interface Props {
 export function SettingsScreen({ onBack, onLockConfigChanged }: Props) {
   const lock = useLockSettings(onLockConfigChanged)
   const premium = usePremium()
+  const privacy = usePrivacy()
   const openChat = (chatId: number) => {
     onBack?.()
     raise("vm:open-chat", chatId)
@@ -42,14 +44,14 @@ export function SettingsScreen({ onBack, onLockConfigChanged }: Props) {
       <PremiumBanner premium={premium} />
       <ContactsRow onOpenChat={openChat} />
       <ChatLooksSection />
-      <PrivacySection />
+      <PrivacySection privacy={privacy} />
       <SecuritySection lock={lock} premium={premium} />
       <CredentialsSection />
       <StorageSection lock={lock} premium={premium} />
       <EncryptionCard />
       <AppVersionRow />
       {!isNative && <DownloadsSection />}
-      <NotificationsSection />
+      <NotificationsSection privacy={privacy} />
       <SupportSection onOpenChat={openChat} />
       <DevicesSection />
       <p className={css.footer}>

@@ -1,6 +1,6 @@
 import { useEffect } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { getLockConfig, type LockConfig, NO_LOCK, onLockChange } from "@/core/vault/lock.ts"
+import { getLockConfig, type LockConfig, NO_LOCK, onLockChange } from "@/core/vault/lock-config.ts"
 
 export interface LockSettings {
   config: LockConfig

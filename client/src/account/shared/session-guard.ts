@@ -14,7 +14,7 @@ import {
 } from "@/core/net/session.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { adoptIdentity, waitAccountWipe, wipeAccountData } from "@/core/vault/key-store.ts"
-import { getLockConfig, type LockConfig } from "@/core/vault/lock.ts"
+import { getLockConfig, type LockConfig } from "@/core/vault/lock-config.ts"
 
 // All tabs share one database. Without this lock a second tab, opened signed out, would clear away the keys that the
 // first one is just storing for its new account.

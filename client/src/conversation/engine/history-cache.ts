@@ -1,6 +1,6 @@
 import { getCachedUser } from "@/core/net/session.ts"
 import { idb } from "@/core/vault/local-db.ts"
-import { noTrace } from "@/core/vault/lock.ts"
+import { noTrace } from "@/core/vault/lock-config.ts"
 import { keptMessages } from "../shared/kept-messages.ts"
 import { hasServerId } from "../shared/message.ts"
 import type { OpenChat } from "./open-chat.ts"

@@ -3,7 +3,7 @@ import { askBeforeLoss, holdsUnsent } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
 import { idb, type Store, transact } from "@/core/vault/local-db.ts"
-import { noTrace } from "@/core/vault/lock.ts"
+import { noTrace } from "@/core/vault/lock-config.ts"
 
 /** A message that waits until the server has taken it. */
 export interface OutboxItem {

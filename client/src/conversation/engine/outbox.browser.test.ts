@@ -4,7 +4,7 @@ import { ApiError } from "@/core/net/api.ts"
 import { clearSession, saveSession } from "@/core/net/session.ts"
 import { wipeAccountData } from "@/core/vault/key-store.ts"
 import { idb } from "@/core/vault/local-db.ts"
-import { saveLockConfig } from "@/core/vault/lock.ts"
+import { saveLockConfig } from "@/core/vault/lock-config.ts"
 import { openMediaVault } from "@/core/vault/media-vault.ts"
 import { closeItem, isOutboxRefusal, outboxForm } from "./outbox.ts"
 import {

@@ -38,23 +38,6 @@ import {
 import { getLockConfig, type LockConfig, saveLockConfig, saveNoTrace } from "./lock-config.ts"
 import { deletePrivateFiles } from "./private-files.ts"
 
-export {
-  type BiometricStatus,
-  bioErrorText,
-  biometricsAvailable,
-  biometricsStatus,
-  biometricsSupported,
-} from "./biometrics.ts"
-export {
-  getLockConfig,
-  type LockConfig,
-  NO_LOCK,
-  noTrace,
-  onLockChange,
-  resetLock,
-  saveLockConfig,
-} from "./lock-config.ts"
-
 export type PinResult = "ok" | "duress" | "bad"
 
 let unlockedAt = 0

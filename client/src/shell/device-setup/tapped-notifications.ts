@@ -1,4 +1,5 @@
 import type { SwOpenMessage } from "@contract/push.ts"
+import { openedFromOutside } from "@/core/chats/looking.ts"
 import { openNotified } from "@/core/notifications/open-notified.ts"
 
 const OPEN_MS = 600
@@ -11,6 +12,8 @@ function openStartAddress(): (() => void) | undefined {
   if (!chat && !order && !dispute) return undefined
   history.replaceState(history.state, "", location.pathname)
   const about = { chat_id: chat, order_id: dispute ?? order, p2p_case: dispute !== undefined }
+  // A foreign page can lead to this address too.
+  if (chat) openedFromOutside(chat)
   const timer = setTimeout(() => void openNotified(about), OPEN_MS)
   return () => clearTimeout(timer)
 }

@@ -185,7 +185,7 @@ function End({
     })
     if (!sure) return
     await api(`/api/channels/${id}/leave`, { method: "POST" })
-    app.getState().setChats((chats) => chats.filter((one) => one.id !== id))
+    app.getState().setChats((chats) => chats.filter((known) => known.id !== id))
     forgetChat(id)
     gone()
   })

@@ -75,7 +75,10 @@ function Thread({ chat, postId }: Props) {
     })
   const drop = (id: number) => {
     gone.add(id)
-    setListed(({ comments, more }) => ({ comments: new Map([...comments].filter(([one]) => one !== id)), more }))
+    setListed(({ comments, more }) => ({
+      comments: new Map([...comments].filter(([commentId]) => commentId !== id)),
+      more,
+    }))
   }
   const [load] = useAction(async (before?: number) => {
     setError(null)

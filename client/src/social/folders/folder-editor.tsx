@@ -44,7 +44,9 @@ export function FolderEditor({ folder, preset = [], onClose }: Props) {
     })
     // Deleted meanwhile on another device, it comes back at the end; saved before a lost answer, it isn't doubled.
     await saveFolders((all) =>
-      all.some((one) => one.id === id) ? all.map((one) => (one.id === id ? change(one) : one)) : [...all, next],
+      all.some((known) => known.id === id)
+        ? all.map((known) => (known.id === id ? change(known) : known))
+        : [...all, next],
     )
     onClose(true)
   })
@@ -56,13 +58,13 @@ export function FolderEditor({ folder, preset = [], onClose }: Props) {
       danger: true,
     })
     if (!sure) return
-    await saveFolders((all) => all.filter((one) => one.id !== id))
+    await saveFolders((all) => all.filter((known) => known.id !== id))
     onClose(true)
   })
   const busy = saving || removing
   const toggle = (chatId: number) => {
     setTouched([...touched, chatId])
-    setChosen(chosen.includes(chatId) ? chosen.filter((one) => one !== chatId) : [...chosen, chatId])
+    setChosen(chosen.includes(chatId) ? chosen.filter((chosenId) => chosenId !== chatId) : [...chosen, chatId])
   }
 
   return (

@@ -15,7 +15,9 @@ export function FolderPicker({ chat, onClose }: { chat: Chat; onClose: () => voi
   const [toggle, busy] = useAction(async ({ id, name, chats }: ChatFolder) => {
     const isIn = chats.includes(chat.id)
     const changed = (old: number[]) => [...old.filter((chatId) => chatId !== chat.id), ...(isIn ? [] : [chat.id])]
-    await saveFolders((all) => all.map((one) => (one.id === id ? { ...one, chats: changed(one.chats) } : one)))
+    await saveFolders((all) =>
+      all.map((folder) => (folder.id === id ? { ...folder, chats: changed(folder.chats) } : folder)),
+    )
     toast(isIn ? `Убран из «${name}»` : `Добавлен в «${name}»`, "success")
   })
   if (creating) return <FolderEditor preset={[chat.id]} onClose={onClose} />

@@ -14,7 +14,7 @@ export function MemberPermsSheet({ chat, onClose }: { chat: Chat; onClose: () =>
   const patch = (body: object) => change("", { method: "PATCH", body })
   const [slow, setSlow, settingSlow] = useChosen(slow_sec, async (seconds) => {
     await patch({ slow_sec: seconds })
-    const step = SLOW_MODE_STEPS.find((one) => one.seconds === seconds)
+    const step = SLOW_MODE_STEPS.find((step) => step.seconds === seconds)
     toast(seconds > 0 ? `Медленный режим: раз в ${step?.label}` : "Медленный режим выключен", "success")
   })
   return (

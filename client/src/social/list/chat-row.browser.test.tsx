@@ -13,7 +13,7 @@ const last = (more: Partial<Message> = {}) =>
   ({ id: 50, type: "text", content: "Привет", meta: {}, sender_id: ME, reads: [], ...more }) as Message
 const chat = (more: Partial<Chat> = {}): Chat => ({ id: 5, type: "bot", name: "Погода", last_message: last(), ...more })
 
-async function drawRow(one = chat()) {
+async function drawRow(first = chat()) {
   const [left, right] = [vi.fn(async () => {}), vi.fn(async () => {})]
   const actions = {
     onOpen: vi.fn(),
@@ -21,7 +21,7 @@ async function drawRow(one = chat()) {
     swipeLeft: () => ({ icon: "archive", label: "В архив", run: left }),
     swipeRight: () => null,
   }
-  const screen = await render(<ChatRow chat={one} meId={ME} actions={actions} />)
+  const screen = await render(<ChatRow chat={first} meId={ME} actions={actions} />)
   return { left, right, actions, screen, face: screen.container.querySelector("button")! }
 }
 
@@ -66,8 +66,8 @@ test("a held row opens its actions and not the chat, and stays where it is", asy
 test("tells how far one's own last message has come", async () => {
   const group = (more: Partial<Chat>) => chat({ type: "group", last_message: last(), ...more })
   const { screen, actions } = await drawRow(group({}))
-  const shows = async (one: Chat, mark: string | null) => {
-    await screen.rerender(<ChatRow chat={one} meId={ME} actions={actions} />)
+  const shows = async (next: Chat, mark: string | null) => {
+    await screen.rerender(<ChatRow chat={next} meId={ME} actions={actions} />)
     expect(screen.container.querySelector("[role=img]")?.getAttribute("aria-label") ?? null).toBe(mark)
   }
   await shows(group({ delivered_id: 49 }), "Отправлено")

@@ -50,7 +50,7 @@ export function useLiveOverlay(chatId: number) {
         if (chat_id !== chatId) return
         const id = newKey()
         setFloats((old) => [...old.slice(-FLOATS), { id, emoji, x: 10 + Math.random() * 60 }])
-        later(() => setFloats((old) => old.filter((one) => one.id !== id)), FLOAT_MS)
+        later(() => setFloats((old) => old.filter((float) => float.id !== id)), FLOAT_MS)
       }),
       on("live:comment", (comment) => void (comment.chat_id === chatId && say(comment))),
       on("live:viewers", (event) => void (event.chat_id === chatId && setViewers(event.viewers))),

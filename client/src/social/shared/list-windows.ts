@@ -47,7 +47,7 @@ export function openWindow(window: ListWindow): void {
 
 export function closeWindow(kind: ListWindow["kind"]): void {
   const { open, front } = listWindows.getState()
-  listWindows.setState({ open: open.filter((one) => one.kind !== kind), front: front === kind ? null : front })
+  listWindows.setState({ open: open.filter((window) => window.kind !== kind), front: front === kind ? null : front })
 }
 
 const isBeingMade = (window: ListWindow) =>

@@ -70,7 +70,7 @@ export function reportTargetForMessage(
   const { id, sender_id } = message
   if (type === "channel") return { product: "channel", kind: "post", id, title: `пост в канале «${name}»` }
   const known = messages.filter(hasServerId)
-  const at = known.findIndex((one) => one.id === id)
+  const at = known.findIndex((message) => message.id === id)
   const evidence = at < 0 ? [] : reportEvidence(known.slice(Math.max(0, at - 4), at + 1))
   const sender = message.sender ?? members?.find((member) => member.id === sender_id) ?? peer
   if (type === "bot" || sender?.is_bot) {

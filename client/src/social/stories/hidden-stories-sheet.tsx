@@ -10,7 +10,7 @@ export function HiddenStoriesSheet({ onClose }: { onClose: () => void }) {
   const { data, error, reload, setData } = useLoad(async () => (await loadStories()).hidden, [])
   const [show, busy] = useAction(async ({ id }: User) => {
     await hideStoryAuthor(id, false)
-    setData((old = []) => old.filter((one) => one.id !== id))
+    setData((old = []) => old.filter((author) => author.id !== id))
     toast("Истории снова будут показываться", "success")
   })
   return (

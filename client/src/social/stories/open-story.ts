@@ -24,7 +24,7 @@ function evictStory(id: number): void {
   opened.delete(id)
   story?.then(
     ({ url, overlay }) => {
-      for (const one of [url, overlay]) if (one) URL.revokeObjectURL(one)
+      for (const made of [url, overlay]) if (made) URL.revokeObjectURL(made)
     },
     () => {},
   )

@@ -67,7 +67,7 @@ export function StoriesBar() {
   const failed = jobs.filter(({ phase }) => phase === "error")
   const watch = (userId: number) => {
     const own: StoryGroup[] = mine.length > 0 ? [{ user, stories: mine, mine: true }] : []
-    const groups = [...own, ...authors.map((one) => ({ user: one.user, stories: one.stories, mine: false }))]
+    const groups = [...own, ...authors.map(({ user, stories }) => ({ user, stories, mine: false }))]
     openWindow({ kind: "stories", groups, start: groups.findIndex((group) => group.user.id === userId) })
   }
   const pressOwn = () => {

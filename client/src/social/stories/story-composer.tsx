@@ -242,7 +242,8 @@ function useAudience(myId: number) {
     reload,
     except,
     chosen: contacts.filter(({ id }) => !except.has(id)),
-    toggle: (id: number, on: boolean) => save(on ? [...except].filter((one) => one !== id) : [...except, id]),
+    toggle: (id: number, on: boolean) =>
+      save(on ? [...except].filter((contactId) => contactId !== id) : [...except, id]),
     toggleAll: (on: boolean) => save(on ? [] : contacts.map(({ id }) => id)),
   }
 }

@@ -56,7 +56,7 @@ async function runStoryJob(job: StoryJob): Promise<void> {
   change(id, { phase: "prepare", progress: 0, error: "" })
   const onProgress = (done: number) => {
     const progress = Math.round(Math.min(1, Math.max(0, done)) * 100) / 100
-    if (storyJobs.getState().some((one) => one.id === id && one.progress !== progress)) change(id, { progress })
+    if (storyJobs.getState().some((job) => job.id === id && job.progress !== progress)) change(id, { progress })
   }
   try {
     const reply = await uploadStory(job, { signal, onProgress })
@@ -77,7 +77,7 @@ export function enqueueStory(args: StoryDraft): number {
 }
 
 export function retryStoryJob(id: number): void {
-  const job = storyJobs.getState().find((one) => one.id === id && one.phase === "error")
+  const job = storyJobs.getState().find((job) => job.id === id && job.phase === "error")
   if (job) void runStoryJob(job)
 }
 
@@ -92,7 +92,7 @@ function keepWords({ args: { me, text, caption } }: StoryJob, isKept: boolean): 
 }
 
 export function dropStoryJob(id: number): void {
-  const job = storyJobs.getState().find((one) => one.id === id)
+  const job = storyJobs.getState().find((job) => job.id === id)
   if (!job) return
   job.stop.abort()
   keepWords(job, false)

@@ -40,10 +40,8 @@ export function StoryViewer({ groups, startGroup, onSeen, onChanged, onClose }: 
   const [deleted, setDeleted] = useState<ReadonlySet<number>>(new Set())
   const seen = useRef(new Set<number>()).current
   const group = groups[place.group]
-  const storiesOf = (one: StoryGroup) =>
-    one.stories.flatMap((story) =>
-      deleted.has(story.id) ? [] : { ...story, viewed: story.viewed || seen.has(story.id) },
-    )
+  const storiesOf = ({ stories }: StoryGroup) =>
+    stories.flatMap((story) => (deleted.has(story.id) ? [] : { ...story, viewed: story.viewed || seen.has(story.id) }))
   const stories = group ? storiesOf(group) : []
   const index = Math.min(place.index, stories.length - 1)
   const story = stories[index]
@@ -113,7 +111,7 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
   useEffect(() => {
     let wanted = true
     openStory(story, user).then(
-      (one) => wanted && setOpened(one),
+      (next) => wanted && setOpened(next),
       (reason) => wanted && setError((reason as Error).message),
     )
     if (!mine && !story.viewed) {

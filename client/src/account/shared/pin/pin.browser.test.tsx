@@ -1,7 +1,8 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { cleanup, render } from "vitest-browser-react"
-import { getLockConfig, saveLockConfig, setPin } from "@/core/vault/lock.ts"
+import { setPin } from "@/core/vault/lock.ts"
+import { getLockConfig, saveLockConfig } from "@/core/vault/lock-config.ts"
 import { PinSetup } from "../../settings/pin-setup.tsx"
 import { LockScreen, pinLengthOf } from "./lock-screen.tsx"
 

@@ -1,5 +1,5 @@
 import { readJson, writeKey } from "@/core/base/storage.ts"
-import { noTrace } from "@/core/vault/lock.ts"
+import { noTrace } from "@/core/vault/lock-config.ts"
 import { type ChatMessage, hasServerId } from "../../shared/message.ts"
 
 /** How often others reacted with each emoji, by message id. */

@@ -7,11 +7,11 @@ import { Avatar, IconBtn, Row, Segments, Sheet } from "@/core/ui/kit.ts"
 import { peerName } from "@/core/ui/person.ts"
 import { audioChange, CALL_RULES, callRules, strictness } from "./call-rules.ts"
 import css from "./privacy.module.css"
+import type { Privacy } from "./use-privacy.ts"
 import { UserSearchPicker } from "./user-search-picker.tsx"
 
-interface Props {
+interface Props extends Pick<Privacy, "save" | "take"> {
   privacy: PrivacyReply
-  onChange: (next: (old: PrivacyReply | undefined) => PrivacyReply) => void
   onClose: () => void
 }
 
@@ -22,16 +22,12 @@ const LISTS = [
 type Mode = (typeof LISTS)[number]["mode"]
 
 /** Who may call, and whom that doesn't hold for. */
-export function CallPrivacySheet({ privacy, onChange, onClose }: Props) {
+export function CallPrivacySheet({ privacy, save, take, onClose }: Props) {
   const { audio, video } = callRules(privacy)
   const [adding, setAdding] = useState<Mode | null>(null)
-  const [save, busy] = useAction(async (body: PrivacyReply) => {
-    const changed = await api<PrivacyReply>("/api/privacy", { method: "PATCH", body })
-    onChange((old) => ({ ...old, ...changed }))
-  })
   const [except, excepting] = useAction(async (user: User, mode: Mode | null) => {
     await api(`/api/privacy/exceptions/${user.id}`, { method: "PUT", body: { mode } })
-    onChange((old = {}) => {
+    take((old) => {
       const lists = { always: old.always ?? [], never: old.never ?? [] }
       for (const name of ["always", "never"] as const) lists[name] = lists[name].filter(({ id }) => id !== user.id)
       if (mode) lists[mode] = [user, ...lists[mode]]
@@ -49,7 +45,6 @@ export function CallPrivacySheet({ privacy, onChange, onClose }: Props) {
               label="Звонки"
               choices={CALL_RULES}
               value={audio}
-              disabled={busy}
               onChange={(rule) => rule !== audio && void save(audioChange(privacy, rule))}
             />
           </div>
@@ -60,7 +55,6 @@ export function CallPrivacySheet({ privacy, onChange, onClose }: Props) {
               label="Видеозвонки"
               choices={CALL_RULES.map((rule) => ({ ...rule, disabled: strictness(rule.key) < strictness(audio) }))}
               value={video}
-              disabled={busy}
               onChange={(rule) => rule !== video && void save({ calls_video: rule })}
             />
           </div>

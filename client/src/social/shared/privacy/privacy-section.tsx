@@ -1,8 +1,6 @@
-import type { PrivacyReply } from "@contract/privacy.ts"
 import type { UsersReply } from "@contract/user.ts"
 import { useState } from "react"
 import { linkPreviewsOn, setLinkPreviews } from "@/conversation/shared/link-previews.ts"
-import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Chevron, Row, Segments, Toggle } from "@/core/ui/kit.ts"
@@ -11,22 +9,18 @@ import { BlocklistSheet } from "./blocklist-sheet.tsx"
 import { CallPrivacySheet } from "./call-privacy-sheet.tsx"
 import { callsText } from "./call-rules.ts"
 import css from "./privacy.module.css"
+import type { Privacy } from "./use-privacy.ts"
 
 const SEEN_BY = [
   { key: "all", label: "Все" },
   { key: "nobody", label: "Никто" },
 ] as const
 
-export function PrivacySection() {
-  const { data: privacy, setData: setPrivacy } = useLoad((signal) => api<PrivacyReply>("/api/privacy", { signal }), [])
+export function PrivacySection({ privacy: settings }: { privacy: Privacy }) {
+  const { data: privacy, save } = settings
   const blocks = useLoad(async (signal) => (await api<UsersReply>("/api/me/blocks", { signal })).users, [])
   const [previews, setPreviews] = useState(linkPreviewsOn)
   const [open, setOpen] = useState<"calls" | "blocks" | "stories" | null>(null)
-  const [save, busy] = useAction(async (last_seen: "all" | "nobody") => {
-    const changed = await api<PrivacyReply>("/api/privacy", { method: "PATCH", body: { last_seen } })
-    setPrivacy({ ...privacy, ...changed })
-  })
-
   const seenBy = privacy?.last_seen ?? "all"
   const blocked = blocks.data?.length
   return (
@@ -50,8 +44,7 @@ export function PrivacySection() {
               label="Кто видит, когда я в сети"
               choices={SEEN_BY}
               value={seenBy}
-              disabled={busy}
-              onChange={(key) => key !== seenBy && void save(key)}
+              onChange={(last_seen) => last_seen !== seenBy && void save({ last_seen })}
             />
           </div>
         </Row>
@@ -92,7 +85,7 @@ export function PrivacySection() {
         />
       </div>
       {open === "calls" && privacy && (
-        <CallPrivacySheet privacy={privacy} onChange={setPrivacy} onClose={() => setOpen(null)} />
+        <CallPrivacySheet privacy={privacy} {...settings} onClose={() => setOpen(null)} />
       )}
       {open === "blocks" && <BlocklistSheet blocks={blocks} onClose={() => setOpen(null)} />}
       {open === "stories" && <HiddenStoriesSheet onClose={() => setOpen(null)} />}
