@@ -9,8 +9,8 @@ import type {
 import { hashOf, type LoginRecord, newSecret, type UserRecord } from "../base/accounts.ts"
 import { serverTime } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
+import { confirmPassword } from "../base/passwords.ts"
 import { type Service, shared } from "../base/service.ts"
-import { confirmPassword } from "./passwords.ts"
 import { type Device, endSession, openSession } from "./sessions.ts"
 
 const WAIT_SECONDS = 600

@@ -1,8 +1,8 @@
 import { randomInt } from "node:crypto"
 import type { RecoveryCodeReply, RecoveryCodeStatus } from "../../contract/auth.ts"
 import { hashOf } from "../base/accounts.ts"
+import { confirmPassword } from "../base/passwords.ts"
 import type { Service } from "../base/service.ts"
-import { confirmPassword } from "./passwords.ts"
 
 const ALPHABET = "ABCDEFGHJKMNPQRSTUVWXYZ23456789"
 

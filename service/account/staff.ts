@@ -1,7 +1,7 @@
 import { base64, derivePasswordKeys, encryptToBase64, newKeyPair, newSalt } from "../../client/src/core/base/crypto.ts"
 import { forbidden } from "../base/failure.ts"
+import { hashPassword } from "../base/passwords.ts"
 import type { Service } from "../base/service.ts"
-import { hashPassword } from "./passwords.ts"
 
 /** The one account that can see what only the team sees. The service listens on this machine only. */
 export const STAFF = { login: "team", password: process.env.VM_STAFF_PASSWORD ?? "vellomirk" }

@@ -3,7 +3,7 @@ import type { LiveInfo, LiveState, LiveTip } from "../../contract/broadcasts.ts"
 import { badInput, forbidden } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
-import { give, MILLION, take } from "../people/balances.ts"
+import { confirmSum, give, MILLION, readAmount, take } from "../people/balances.ts"
 import { sendPush } from "../people/push.ts"
 import { createMediaRun } from "./broadcast-run.ts"
 import { audience, type Broadcast, broadcastsOf, catchUp, present, viewersOf, watched } from "./broadcast-state.ts"
@@ -200,10 +200,11 @@ export function broadcasts(app: Service) {
       app.sockets.send(audience(broadcast), "live:react", { chat_id: broadcast.chat_id, emoji })
   })
 
-  http.post("/api/vlm/live-tip", ({ user, body }) => {
-    const broadcast = watched(app, user, body.chat_id)
-    const sum = Math.round(Number(body.amount) * MILLION)
+  http.post("/api/vlm/live-tip", async ({ user, body }) => {
+    const sum = readAmount(body.amount)
     if (!(sum >= MILLION)) throw badInput("Минимум 1 USDT VLM")
+    await confirmSum(app, user.id, sum, body.auth_key)
+    const broadcast = watched(app, user, body.chat_id)
     if (broadcast.host.user_id === user.id) throw badInput("Себе донат не отправить")
     const { chat_id } = broadcast
     take(app, user.id, { sum, type: "transfer", party_id: broadcast.host.user_id, chat_id })

@@ -1,6 +1,7 @@
 import type { ServerTime } from "../../contract/common.ts"
 import type { TxType, WalletTx } from "../../contract/wallet.ts"
 import { Failure } from "../base/failure.ts"
+import { confirmPassword } from "../base/passwords.ts"
 import { type Service, shared } from "../base/service.ts"
 
 /** Sums are whole millionths of the currency: fractions would get lost on the way. */
@@ -143,6 +144,16 @@ export function settleEntry(
   const { held = { sum: 0, cashable: 0 } } = outcome ?? {}
   balances(app).put({ id, sum: sum + held.sum, cashable: cashable + held.cashable })
   tellBalance(app, id, entry.type)
+}
+
+const FREE_SUM = 100 * MILLION
+
+/**
+ * Larger sums (in millionths) ask for the password again. Await it before anything is checked: the balance may change
+ * meanwhile.
+ */
+export async function confirmSum({ accounts }: Service, userId: number, sum: number, authKey: unknown): Promise<void> {
+  if (sum > FREE_SUM) await confirmPassword(accounts.logins.get(userId)!, authKey)
 }
 
 /** Each tells how much of a person's coins its family keeps frozen, in millionths. */

@@ -1,7 +1,6 @@
 import type { GiftCatalog, GiftReply } from "../../contract/gifts.ts"
 import type { GiftRecord } from "../../contract/message.ts"
 import type { User } from "../../contract/user.ts"
-import { confirmSum } from "../account/passwords.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import { type Service, shared } from "../base/service.ts"
@@ -9,7 +8,7 @@ import { tellPerson } from "../chats/bots.ts"
 import { checkMayWrite, openChat, postMessage } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
 import { personOf } from "../chats/chat-views.ts"
-import { give, MILLION, readAmount, take } from "../people/balances.ts"
+import { confirmSum, give, MILLION, readAmount, take } from "../people/balances.ts"
 import { receiverOf } from "./receivers.ts"
 
 interface Ware {

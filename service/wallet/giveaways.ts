@@ -1,13 +1,12 @@
 import { randomInt } from "node:crypto"
 import type { GiveawayRecord, GiveawayReply } from "../../contract/giveaway.ts"
-import { confirmSum } from "../account/passwords.ts"
 import { serverTime } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { checkMayWrite, openChat } from "../chats/chat-ops.ts"
 import { personOf } from "../chats/chat-views.ts"
-import { give, type Held, MILLION, readAmount, refund, spendHeld, take } from "../people/balances.ts"
+import { confirmSum, give, type Held, MILLION, readAmount, refund, spendHeld, take } from "../people/balances.ts"
 
 const MOST_PEOPLE = 200
 const OPEN_MS = 24 * 3600 * 1000

@@ -1,11 +1,19 @@
 import { checkTonAddress } from "../../client/src/wallet/shared/ton-address.ts"
 import type { Payout, PayoutsReply } from "../../contract/wallet.ts"
-import { confirmSum } from "../account/passwords.ts"
 import { badInput } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
-import { balanceOf, cashableOf, type Held, MILLION, readAmount, settleEntry, take } from "../people/balances.ts"
+import {
+  balanceOf,
+  cashableOf,
+  confirmSum,
+  type Held,
+  MILLION,
+  readAmount,
+  settleEntry,
+  take,
+} from "../people/balances.ts"
 
 /** The network doesn't take this sum: it comes back. */
 const REFUSED = 13 * MILLION

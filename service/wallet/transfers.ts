@@ -1,10 +1,9 @@
 import type { ServerTime } from "../../contract/common.ts"
 import type { TransferReply } from "../../contract/wallet.ts"
-import { confirmSum } from "../account/passwords.ts"
 import { badInput } from "../base/failure.ts"
 import { nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { give, type Held, MILLION, readAmount, settleEntry, take } from "../people/balances.ts"
+import { confirmSum, give, type Held, MILLION, readAmount, settleEntry, take } from "../people/balances.ts"
 import { receiverOf } from "./receivers.ts"
 
 /** Somebody looks at transfers of this sum before they go out. */

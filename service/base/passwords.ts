@@ -1,9 +1,7 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto"
 import { promisify } from "node:util"
-import type { LoginRecord } from "../base/accounts.ts"
-import { badInput, Failure } from "../base/failure.ts"
-import type { Service } from "../base/service.ts"
-import { MILLION } from "../people/balances.ts"
+import type { LoginRecord } from "./accounts.ts"
+import { badInput, Failure } from "./failure.ts"
 
 const derive = promisify<string, string, number, ScryptOptions, Buffer>(scrypt)
 // The auth key has gone through the slow derivation on the device already.
@@ -28,14 +26,4 @@ export async function passwordMatches(login: LoginRecord | undefined, authKey: u
 export async function confirmPassword(login: LoginRecord, authKey: unknown): Promise<void> {
   if (!authKey) throw new Failure(403, "Подтвердите операцию паролем", "PASSWORD_REQUIRED")
   if (!(await passwordMatches(login, authKey))) throw new Failure(403, "Неверный пароль", "PASSWORD_WRONG")
-}
-
-const FREE_SUM = 100 * MILLION
-
-/**
- * Larger sums (in millionths) ask for the password again. Await it before anything is checked: the balance may change
- * meanwhile.
- */
-export async function confirmSum({ accounts }: Service, userId: number, sum: number, authKey: unknown): Promise<void> {
-  if (sum > FREE_SUM) await confirmPassword(accounts.logins.get(userId)!, authKey)
 }
