@@ -7,11 +7,11 @@ import { useAppStore } from "@/core/session/use-app.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { Icon, IconBtn, Screen, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
 import { useLocked } from "@/core/ui/use-locked.ts"
+import { Facts } from "@/wallet/shared/facts.tsx"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import { BackButton } from "./back-button.tsx"
 import { DealChat } from "./deal-chat.tsx"
 import css from "./deal-sheet.module.css"
-import { Facts } from "./facts.tsx"
 import { inviteModerator, OrderButtons, useOrderActions } from "./order-actions.tsx"
 import {
   amountToCopy,

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react"
+import { Facts as Lines } from "./shared/facts.tsx"
 import css from "./wallet.module.css"
 
 interface Props {
@@ -12,14 +13,7 @@ export function Facts({ rows, children }: Props) {
   const shown = Object.entries(rows).filter(([, value]) => value)
   return (
     <div className={css.facts}>
-      <dl>
-        {shown.map(([name, value]) => (
-          <div key={name}>
-            <dt>{name}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
+      <Lines of={shown.map(([label, value]) => ({ label, value }))} />
       {children}
     </div>
   )

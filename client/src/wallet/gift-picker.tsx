@@ -11,7 +11,7 @@ import { useApp } from "@/core/session/use-app.ts"
 import { Field, Row, Sheet, Toggle, useToast, Waiting } from "@/core/ui/kit.ts"
 import { Facts } from "./facts.tsx"
 import css from "./gift-picker.module.css"
-import { fmtCoin, fromMillionths, lackingOf, millionths, readSum } from "./shared/money.ts"
+import { cutSum, fmtCoin, fromMillionths, lackingOf, millionths, readSum } from "./shared/money.ts"
 import { isNeedVlm } from "./shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { useWallet } from "./shared/use-wallet.ts"
@@ -166,7 +166,7 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
         </span>
         {balance !== undefined && (
           <span>
-            На балансе {fmtCoin(balance)}
+            На балансе {fmtCoin(cutSum(balance, 6), 6)}
             {lacking > 0 && <b className={css.lacking}> · не хватает {fmtCoin(lacking, 6)}</b>}
           </span>
         )}

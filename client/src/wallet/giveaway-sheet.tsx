@@ -1,10 +1,12 @@
 import type { Chat } from "@contract/chat.ts"
-import type { GiveawayRecord, GiveawayReply, GiveawayRequest } from "@contract/giveaway.ts"
+import type { GiveawayRecord, GiveawayRequest } from "@contract/giveaway.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
+import type { ApiError } from "@/core/net/api.ts"
 import { Field, Icon, Segments, Sheet, useToast } from "@/core/ui/kit.ts"
+import { isGiveawayAwaited, startGiveaway } from "./shared/giveaways.ts"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, millionths, readSum } from "./shared/money.ts"
-import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { useWallet } from "./shared/use-wallet.ts"
 import { SumField } from "./sum-field.tsx"
 import css from "./wallet.module.css"
@@ -13,7 +15,6 @@ const MODES = [
   { key: "random", label: "Кому сколько повезёт" },
   { key: "equal", label: "Поровну" },
 ] as const
-const PATH = "/api/vlm/giveaways"
 const MOST_PEOPLE = 200
 const LEAST_SHARE = 0.01
 
@@ -33,8 +34,9 @@ export function GiveawaySheet({ open, ...rest }: GiveawaySheetProps) {
   )
 }
 
-function GiveawayForm({ chat, onCreated }: Omit<GiveawaySheetProps, "open">) {
+function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "open">) {
   const toast = useToast()
+  const isMounted = useMounted()
   const { wallet, err } = useWallet()
   const [sum, setSum] = useState("")
   const [count, setCount] = useState("10")
@@ -51,10 +53,14 @@ function GiveawayForm({ chat, onCreated }: Omit<GiveawaySheetProps, "open">) {
     people >= 1 &&
     people <= MOST_PEOPLE &&
     millionths(amount) >= people * millionths(LEAST_SHARE) &&
-    (balance === undefined || lackingOf(amount, balance) === 0 || isUnanswered(PATH, body))
+    (balance === undefined || lackingOf(amount, balance) === 0)
 
   const [start, starting] = useAction(async () => {
-    const { giveaway } = await payOnce<GiveawayReply>(PATH, body)
+    const giveaway = await startGiveaway(body).catch((error: ApiError) => {
+      if (!isGiveawayAwaited(body)) throw error
+      toast(`${error.message}. Раздача начнётся сама, как только связь вернётся`, "info")
+    })
+    if (!giveaway) return isMounted() && onClose()
     toast(`Раздача на ${fmtCoin(amount)} запущена`, "success")
     onCreated?.(giveaway)
   })

@@ -24,9 +24,9 @@ export function MoneySheets({ sheet, onClose }: { sheet: MoneySheet; onClose: ()
         open
         chat={chat}
         onClose={onClose}
-        onCreated={({ id, total, count, mode, note }) => {
+        onCreated={(giveaway) => {
           done()
-          void conversation.sendGiveaway({ id, total, count, mode, note: note ?? "" })
+          void conversation.sendGiveaway(giveaway)
         }}
       />
     )

@@ -1,3 +1,4 @@
+import type { GiveawayRecord } from "@contract/giveaway.ts"
 import type { Message } from "@contract/message.ts"
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import type { StoreApi } from "zustand/vanilla"
@@ -6,7 +7,6 @@ import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import type {
   ChatMessage,
   ContactPayload,
-  GiveawayPayload,
   LinkPreview,
   LocationPayload,
   MediaKind,
@@ -167,7 +167,7 @@ export interface ConversationActions {
   sendPoll(poll: PollDraft): Promise<void>
   /** Never fails: the money has moved already. */
   sendPayment(payment: Omit<MoneyPayload, "t" | "note"> & { note?: string }): Promise<void>
-  sendGiveaway(giveaway: Omit<GiveawayPayload, "t">): Promise<void>
+  sendGiveaway(giveaway: GiveawayRecord): Promise<void>
   schedPayload(message: ScheduledMessage): MessagePayload
   /** With the same `sendId` again it is not scheduled twice. */
   scheduleText(text: string, date: Date, options?: SendOptions): Promise<ScheduledMessage>

@@ -106,9 +106,9 @@ export function createSending(chat: OpenChat, { send, retry, removeLocal }: Seal
       const sendId = payment.tx_id === undefined ? undefined : `tx-${payment.tx_id}`
       if (chat.isSealed) await send({ payload, fields: {} }, { sendId }).catch(() => {})
     },
-    async sendGiveaway(giveaway) {
-      const payload = { t: "giveaway" as const, ...giveaway }
-      if (chat.isSealed) await send({ payload, fields: {} }, { sendId: `giveaway-${giveaway.id}` }).catch(() => {})
+    async sendGiveaway({ id, total, count, mode, note }) {
+      const payload = { t: "giveaway" as const, id, total, count, mode, note: note ?? "" }
+      if (chat.isSealed) await send({ payload, fields: {} }, { sendId: `giveaway-${id}` }).catch(() => {})
     },
 
     async retryMessage({ client_id: clientId, failed, localBlob }) {

@@ -1,10 +1,13 @@
 import type { Message } from "@contract/message.ts"
 import type { ChatKey } from "../vault/chat-keys.ts"
+import type { AppStore } from "./app-store.ts"
 
 /** What core needs of the conversation, whose code is loaded when it is first used. */
 export interface LoadedConversation<Opened = unknown> {
   /** Sends what waits on this device. */
   flushOutbox(): Promise<void>
+  /** Goes on with giveaways that their groups have not heard of. */
+  sendLateGiveaways(app: AppStore): Promise<void>
   /** The chat is gone: nothing of it waits any more. */
   forgetSends(chatId: number): Promise<void>
   hasUnsent(): Promise<boolean>

@@ -6,14 +6,14 @@ const FIRST_MS = 2500
 const PERIOD_MS = 30_000
 
 /** Sends what waits on this device: soon after the start, every half a minute and whenever the network is back. */
-export function driveOutbox(app: Pick<AppStore, "subscribe">): () => void {
+export function driveOutbox(app: AppStore): () => void {
   let stopped = false
 
   const flush = async () => {
     if (!navigator.onLine) return
     const conversation = await loadConversation()
     // Signed out while the code was loading: these messages must not go out under the next account.
-    if (!stopped) await conversation.flushOutbox()
+    if (!stopped) await Promise.all([conversation.flushOutbox(), conversation.sendLateGiveaways(app)])
   }
   const run = () => void flush().catch(() => {})
 

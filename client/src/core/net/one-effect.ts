@@ -2,10 +2,15 @@ import { type ApiError, newIdempotencyKey } from "./api.ts"
 
 /** Of these the person said no to a question on the way: the request itself may have been carried out before. */
 const DECLINED = ["PASSWORD_CANCELLED", "STAFF_CANCELLED"]
+/** The password was asked for, or mistyped, this time: that tells nothing of the try before it. */
+const UNPROVEN = ["PASSWORD_REQUIRED", "PASSWORD_WRONG"]
 
 /** The server has decided. "Too often" (429) tells nothing of the try before it either. */
 export const isAnswered = ({ status = 0, code = "" }: Partial<ApiError>) =>
   status > 0 && status < 500 && status !== 429 && !DECLINED.includes(code)
+
+/** Nothing is left open: not by an earlier try of the same request either. */
+export const isSettled = (error: Partial<ApiError>) => isAnswered(error) && !UNPROVEN.includes(error.code ?? "")
 
 /**
  * One press, one effect: for what costs money, says words or makes something.
@@ -40,7 +45,7 @@ export function oneEffect(newKey = newIdempotencyKey) {
       tries.delete(name)
       return result
     } catch (error) {
-      if (isAnswered(error as Partial<ApiError>)) tries.delete(name)
+      if (isSettled(error as Partial<ApiError>)) tries.delete(name)
       throw error
     }
   }

@@ -1,13 +1,11 @@
 import type { OrderReply } from "@contract/p2p.ts"
 import { createStore } from "zustand/vanilla"
-import { readDraft, writeDraft } from "@/conversation/shared/drafts.ts"
-import { draftKey } from "@/conversation/shared/use-draft.ts"
+import { keptRequests } from "@/conversation/shared/kept-requests.ts"
 import { sleep } from "@/core/base/async.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { type ApiError, api, newIdempotencyKey } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
-import { getAccountId } from "@/core/net/session.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 
 // "Я оплатил" is pressed just back from the bank's app, often before the network is there. If it got lost, time would run
@@ -28,21 +26,11 @@ onAccountWipe(() => {
 })
 askBeforeLoss(() => running.size > 0)
 
-const storeKey = () => draftKey("p2p_paid", getAccountId() ?? 0)
-
 /** The keys of the requests, by order. */
-function readPresses(): Record<string, string> {
-  try {
-    return (JSON.parse(readDraft(storeKey()) || "{}") as Record<string, string> | null) ?? {}
-  } catch {
-    return {}
-  }
-}
+const kept = keptRequests<string>("p2p_paid")
 
 function keep(id: number, key: string | null) {
-  const { [id]: _, ...rest } = readPresses()
-  const next = key ? { ...rest, [id]: key } : rest
-  writeDraft(storeKey(), Object.keys(next).length ? JSON.stringify(next) : null)
+  kept.keep(id, key)
   paidPresses.setState((ids) => [...ids.filter((one) => one !== id), ...(key ? [id] : [])], true)
 }
 
@@ -85,9 +73,9 @@ function start(id: number, idemKey: string): Promise<OrderReply> {
 }
 
 /** Marks the payment, however long that takes. Fails only when the service has refused. */
-export const pressPaid = (id: number): Promise<OrderReply> => start(id, readPresses()[id] ?? newIdempotencyKey())
+export const pressPaid = (id: number): Promise<OrderReply> => start(id, kept.read()[id] ?? newIdempotencyKey())
 
 /** Goes on with what the last page could not tell. */
 export function resumePresses(): void {
-  for (const [id, key] of Object.entries(readPresses())) start(Number(id), key).catch(() => {})
+  for (const [id, key] of Object.entries(kept.read())) start(Number(id), key).catch(() => {})
 }

@@ -1,6 +1,6 @@
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { type ApiError, api, newSendId as idem } from "@/core/net/api.ts"
-import { isAnswered, oneEffect } from "@/core/net/one-effect.ts"
+import { isSettled, oneEffect } from "@/core/net/one-effect.ts"
 
 export { idem }
 
@@ -16,6 +16,12 @@ interface Payment {
 const payments = new Map<string, Payment>()
 onAccountWipe(() => payments.clear())
 
+function knownPayment(name: string): Payment | undefined {
+  const known = payments.get(name)
+  // The device's clock may be set meanwhile.
+  return known && performance.now() - known.at < KEEP_MS ? known : undefined
+}
+
 /**
  * The way of everything that costs money: `payOnce("/api/vlm/transfer", { to, amount })`. Whoever reads "no connection"
  * opens the sheet again and presses once more, to pay once: within ten minutes the same payment is the same request.
@@ -24,11 +30,8 @@ onAccountWipe(() => payments.clear())
  */
 export async function payOnce<T>(path: string, body: object, agreed: object = {}): Promise<T> {
   const name = JSON.stringify([path, body])
-  const known = payments.get(name)
-  // The device's clock may be set meanwhile.
-  const now = performance.now()
-  const payment: Payment = known && now - known.at < KEEP_MS ? known : { once: oneEffect(idem), at: now }
-  payment.at = now
+  const payment = knownPayment(name) ?? { once: oneEffect(idem), at: 0 }
+  payment.at = performance.now()
   payments.set(name, payment)
   try {
     const reply = await payment.once(
@@ -40,7 +43,7 @@ export async function payOnce<T>(path: string, body: object, agreed: object = {}
     payment.unanswered = false
     return reply
   } catch (error) {
-    payment.unanswered = !isAnswered(error as Partial<ApiError>)
+    payment.unanswered = !isSettled(error as Partial<ApiError>)
     throw error
   }
 }
@@ -50,4 +53,4 @@ export async function payOnce<T>(path: string, body: object, agreed: object = {}
  * the person press again all the same.
  */
 export const isUnanswered = (path: string, body: object): boolean =>
-  payments.get(JSON.stringify([path, body]))?.unanswered === true
+  knownPayment(JSON.stringify([path, body]))?.unanswered === true
