@@ -6,14 +6,7 @@ import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { decide } from "./board-publishing.ts"
-import {
-  bannedSellers,
-  boardIndexes,
-  keepSeller,
-  type ListingRecord,
-  listingsTable,
-  sellerOf,
-} from "./board-records.ts"
+import { bannedSellers, keepSeller, type ListingRecord, listingsTable, sellerOf } from "./board-records.ts"
 import { listingFor } from "./board-views.ts"
 
 const REASONS: Record<string, string> = {
@@ -35,7 +28,6 @@ function noteOf({ reports = {}, moderation_note }: ListingRecord): string | unde
 /** The team reads what the check by words has doubts about, and what people complain of. */
 export function boardModeration(app: Service) {
   const { http } = app
-  const { listingsIn } = boardIndexes(app)
   const onlyTeam = ({ staff }: UserRecord) => {
     if (!staff) throw forbidden()
   }
@@ -44,9 +36,10 @@ export function boardModeration(app: Service) {
 
   http.get("/api/board/admin/review", ({ user }): BoardReviewQueue => {
     onlyTeam(user)
-    const listings = [...listingsIn("review"), ...listingsIn("active").filter(waits)]
     return {
-      listings: listings.map((one) => ({ ...listingFor(app, user.id, one), moderation_note: noteOf(one) })),
+      listings: listingsTable(app)
+        .filter(waits)
+        .map((one) => ({ ...listingFor(app, user.id, one), moderation_note: noteOf(one) })),
       banned: bannedSellers(app).map(({ id, banned_until }) => ({
         id,
         username: personOf(app, user.id, id).username,

@@ -137,6 +137,8 @@ export function board(app: Service) {
     const text = textOf(body.text, "отзыв", 1000, false)
     const review = { id: state.nextId("board_reviews"), rating: Number(rating), text, at: clock.stamp() }
     ordersTable(app).put({ ...order, review })
+    // The seller sees it at once.
+    keepListing(app, listingsTable(app).get(order.listing_id)!)
   })
 
   clock.everySecond(() => followOrders(app))

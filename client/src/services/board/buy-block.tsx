@@ -29,7 +29,8 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
   /** What the question speaks of: a price that comes later isn't agreed to. */
   const [asked, setAsked] = useState<{ qty: number; total: number } | null>(null)
   const most = Math.min(stock ?? 0, MOST_UNITS)
-  const canChoose = kind === "instant" && most > 1
+  // Also when others have bought what was chosen.
+  const canChoose = kind === "instant" && Math.max(most, qty) > 1
 
   const [buy, busy] = useAction(async ({ qty, total }: { qty: number; total: number }) => {
     try {

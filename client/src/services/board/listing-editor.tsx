@@ -73,12 +73,13 @@ interface WritingProps {
 
 function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
   const [typed, change, drop] = useFormDraft<ListingForm>(`board_listing_${saved?.id ?? "new"}`)
-  const form = { ...formOf(saved), ...typed }
+  const start = formOf(saved)
+  const form = { ...start, ...typed }
   const top = meta.categories.find(({ children }) => children?.some(({ key }) => key === form.category))
   const child = top?.children?.find(({ key }) => key === form.category)
 
   const [save, busy] = useAction(async () => {
-    const hasStock = !saved || typed.stock !== undefined || typed.unlimited !== undefined
+    const hasStock = !saved || form.stock !== start.stock || form.unlimited !== start.unlimited
     const [method, path] = saved ? ["PATCH", `/api/board/listings/${saved.id}`] : ["POST", "/api/board/listings"]
     const body = requestOf(form, hasStock)
     const { listing } = await once([path, body], (idemKey) => api<ListingReply>(path, { method, body, idemKey }))

@@ -88,7 +88,7 @@ function Listing({ page: { listing, reviews }, reload, onSeller, onBought }: Lis
           <small>{termOf(listing)}</small>
         </span>
       </div>
-      <button type="button" className={listingCss.sellerRow} onClick={() => onSeller?.(seller)}>
+      <button type="button" className={listingCss.sellerRow} disabled={!onSeller} onClick={() => onSeller?.(seller)}>
         <Avatar user={seller} size={40} />
         <span>
           <b>{seller.display_name}</b>
