@@ -1,7 +1,7 @@
 import type { DatingFacts, DatingMe, DatingPhotoReply, DatingProfile, DatingSwitches } from "@contract/dating.ts"
 import { type FormEvent, type ReactNode, useState } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
-import { useAction } from "@/core/hooks/use-action.ts"
+import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { compressPhoto } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
@@ -120,11 +120,15 @@ function Photos({ dating }: { dating: Dating }) {
     toast("Фото добавлено", "success")
   })
 
-  const [save] = useState(() => async (request: (now: DatingMe) => Promise<DatingMe>) => {
-    const { verification_dropped } = await change(request)
-    if (verification_dropped) toast("Главное фото изменилось — бейдж «проверено» снят", "info")
-  })
-  const [failed] = useState(() => (error: Error) => toast(error.message, "error"))
+  // Not `useAction`: of two quick presses both count, one after the other.
+  const save = async (request: (now: DatingMe) => Promise<DatingMe>) => {
+    try {
+      const { verification_dropped } = await change(request)
+      if (verification_dropped) toast("Главное фото изменилось — бейдж «проверено» снят")
+    } catch (error) {
+      tellFailure(toast, error)
+    }
+  }
   const move = (id: string, by: 1 | -1) =>
     save(async (now) => {
       const ids = now.photos.map((photo) => photo.id)
@@ -133,13 +137,13 @@ function Photos({ dating }: { dating: Dating }) {
       if (from < 0 || other === undefined) return now
       const order = ids.with(from, other).with(from + by, id)
       return api<DatingMe>("/api/dating/photos/order", { method: "POST", body: { ids: order } })
-    }).catch(failed)
+    })
   const remove = (id: string) =>
     save(async () => {
       const next = await api<DatingMe>(`/api/dating/photos/${encodeURIComponent(id)}`, { method: "DELETE" })
       revokeDatingPhoto(id)
       return next
-    }).catch(failed)
+    })
 
   return (
     <section>
@@ -343,7 +347,7 @@ function Switches({ dating, profile }: { dating: Dating; profile: DatingSwitches
     try {
       await dating.change(() => api<DatingMe>(PATH, { method: "PUT", body: next }))
     } catch (error) {
-      toast((error as Error).message, "error")
+      tellFailure(toast, error)
     }
     const [name] = Object.keys(next) as [keyof DatingSwitches]
     setPressed(({ [name]: last, ...rest }) => (last === next[name] ? rest : { ...rest, [name]: last }))

@@ -77,7 +77,8 @@ export function useThrow(onThrown: (side: Side, flight: Promise<unknown>) => voi
 
   const onPointerDown = (press: PointerEvent<HTMLElement>) => {
     const element = card.current
-    if (!element) return
+    // A press in a sheet that the card has opened is heard here too.
+    if (!element?.contains(press.target as Node)) return
     let start: Place = { x: 0, y: 0 }
     let way: { x: number; at: number }[] = []
     drop.current = trackDrag(press, {
