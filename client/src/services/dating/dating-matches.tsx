@@ -79,7 +79,7 @@ export function DatingMatches({ hasNew, onOpenMatchChat, onOpenChat, onChanged }
               title={
                 <span className={css.match}>
                   <Avatar user={peer} size={22} />
-                  <span>
+                  <span className={css.name}>
                     {nameWithAge(peer.display_name, card?.age)}
                     {card?.verified && " ✓"}
                   </span>

@@ -21,7 +21,10 @@ const GOALS = choicesOf({ [ANY]: "Любая", ...DATING_GOALS })
 const KIDS = choicesOf({ [ANY]: "Любые", none: "Нет", have: "Есть", want: "Хочет" })
 const [YOUNGEST, OLDEST] = [18, 99]
 
-const heightIn = (text: string) => (text ? Number(text) : null)
+const HEIGHTS = [
+  ["height_min", "от"],
+  ["height_max", "до"],
+] as const
 
 /** Whom the deck deals. */
 export function DatingPrefsSheet({ open, ...rest }: Props) {
@@ -99,26 +102,19 @@ function PrefsForm({ onClose, dating }: Omit<Props, "open">) {
         <div className={css.group}>
           <span>Рост, см</span>
           <div className={css.pair}>
-            <input
-              className="input"
-              type="number"
-              min={120}
-              max={230}
-              placeholder="от"
-              aria-label="Рост от"
-              value={height_min ?? ""}
-              onChange={({ target }) => set({ height_min: heightIn(target.value) })}
-            />
-            <input
-              className="input"
-              type="number"
-              min={120}
-              max={230}
-              placeholder="до"
-              aria-label="Рост до"
-              value={height_max ?? ""}
-              onChange={({ target }) => set({ height_max: heightIn(target.value) })}
-            />
+            {HEIGHTS.map(([name, label]) => (
+              <input
+                key={name}
+                className="input"
+                type="number"
+                min={120}
+                max={230}
+                placeholder={label}
+                aria-label={`Рост ${label}`}
+                value={prefs[name] ?? ""}
+                onChange={({ target }) => set({ [name]: target.value ? Number(target.value) : null })}
+              />
+            ))}
           </div>
         </div>
         <div className={css.group}>

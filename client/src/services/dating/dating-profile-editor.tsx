@@ -8,6 +8,7 @@ import { api } from "@/core/net/api.ts"
 import { askConfirm, Field, Icon, IconBtn, Row, Segments, Sheet, Spinner, Toggle, useToast } from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
 import { ProfileGeoStatus } from "../profile/profile-geo-status.tsx"
+import forms from "./dating.module.css"
 import { DatingCard } from "./dating-card.tsx"
 import { DatingPhoto } from "./dating-photo.tsx"
 import css from "./editor.module.css"
@@ -254,7 +255,7 @@ function CardForm({ dating: { me, change } }: { dating: Dating }) {
   }
 
   return (
-    <form className={css.form} onSubmit={submit}>
+    <form className={forms.form} onSubmit={submit}>
       <Field label={`О себе · ${about.length}/${LONGEST_ABOUT}`}>
         <textarea
           className="input"
@@ -265,7 +266,7 @@ function CardForm({ dating: { me, change } }: { dating: Dating }) {
           onChange={({ target }) => set({ about: target.value })}
         />
       </Field>
-      <div className={css.group}>
+      <div className={forms.group}>
         <span>Цель</span>
         <Segments
           label="Цель"
@@ -282,7 +283,7 @@ function CardForm({ dating: { me, change } }: { dating: Dating }) {
           onChange={({ target }) => set({ interests: target.value })}
         />
       </Field>
-      <div className={css.pair}>
+      <div className={forms.pair}>
         <Field label="Рост, см">
           <input
             className="input"
