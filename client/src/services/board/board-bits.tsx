@@ -3,6 +3,7 @@ import { formatWhen } from "@/core/base/dates.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
+import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
 import css from "./board.module.css"
 import { SELLER_LEVELS, STATUS } from "./board-texts.ts"
 
@@ -22,6 +23,10 @@ export function ListingChip({ status }: { status: BoardListing["status"] }) {
   const [label, color] = STATUS[status] ?? [status]
   return <span className={cls("chip", color)}>{label}</span>
 }
+
+export const ListingPrice = ({ l: { price_vlm, fixed_price } }: { l: BoardListing }) => (
+  <span>{price_vlm === null ? `${fmtVlm(fixed_price)} ₽` : fmtCoin(price_vlm)}</span>
+)
 
 /** What speaks for a seller. */
 export function SellerBadge({ s, compact = false }: { s?: BoardSeller | null; compact?: boolean }) {

@@ -5,8 +5,8 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm, Empty, Field, Row, useToast } from "@/core/ui/kit.ts"
 import css from "./board.module.css"
+import { ListingPrice } from "./board-bits.tsx"
 import { kindLabel } from "./board-texts.ts"
-import { ListingPrice } from "./my-listing-card.tsx"
 
 interface Props {
   items: BoardListing[]

@@ -11,7 +11,7 @@ import { ListingChip } from "./board-bits.tsx"
 import editorCss from "./editor.module.css"
 import { ListingPhoto } from "./listing-photo.tsx"
 import { ListingStock } from "./listing-stock.tsx"
-import { paying } from "./my-listing-card.tsx"
+import { paying } from "./paying.ts"
 
 const MOST_PHOTOS = 4
 

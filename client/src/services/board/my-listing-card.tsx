@@ -4,27 +4,13 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { askConfirm, IconBtn, useToast } from "@/core/ui/kit.ts"
-import { COIN, fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
-import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
+import { COIN } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
-import { ListingChip } from "./board-bits.tsx"
+import { ListingChip, ListingPrice } from "./board-bits.tsx"
 import { kindLabel } from "./board-texts.ts"
+import { paying } from "./paying.ts"
 import { PinSheet } from "./pin-sheet.tsx"
-
-export const ListingPrice = ({ l: { price_vlm, fixed_price } }: { l: BoardListing }) => (
-  <span>{price_vlm === null ? `${fmtVlm(fixed_price)} ₽` : fmtCoin(price_vlm)}</span>
-)
-
-/** Says why; a short balance can be topped up at once. */
-export async function paying<T>(payment: Promise<T>): Promise<T> {
-  try {
-    return await payment
-  } catch (error) {
-    if (isNeedVlm(error)) needVlm(error)
-    throw error
-  }
-}
 
 interface Props {
   l: BoardListing

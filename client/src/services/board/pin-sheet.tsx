@@ -8,7 +8,7 @@ import { Field, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm, fromMillionths, millionths, readSum, typedSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
-import { paying } from "./my-listing-card.tsx"
+import { paying } from "./paying.ts"
 
 interface Props {
   listing: BoardListing

@@ -7,7 +7,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
-import { paying } from "./my-listing-card.tsx"
+import { paying } from "./paying.ts"
 
 interface Props {
   seller: BoardSeller
