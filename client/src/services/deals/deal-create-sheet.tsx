@@ -7,6 +7,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Avatar, Field, Icon, IconBtn, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
+import { useSettled } from "@/core/ui/use-settled.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
@@ -60,6 +61,7 @@ export function DealCreateSheet({ open, ...rest }: Props) {
 
 function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "open">) {
   const toast = useToast()
+  const settled = useSettled(prefill !== undefined)
   const place = peer ? `with_${peer.id}` : prefill ? `link_${prefill.seller.toLowerCase()}` : "new"
   const [typed, change, drop] = useFormDraft<Form>(`deal_${place}`)
   const form = { ...START, ...typed }
@@ -294,7 +296,11 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
           </button>
         </div>
       )}
-      <button type="submit" className="btn primary block" disabled={!isComplete || fee === null || lacking > 0 || busy}>
+      <button
+        type="submit"
+        className="btn primary block"
+        disabled={!isComplete || fee === null || lacking > 0 || busy || !settled}
+      >
         {busy
           ? "…"
           : lacking > 0

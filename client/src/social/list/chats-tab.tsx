@@ -69,7 +69,7 @@ export function ChatsTab({ activeId, onOpen, onOpenSettings, hiddenRequest, onHi
         <HomeScreen activeId={activeId} actions={actions} onOpenSettings={onOpenSettings} />
       </div>
       {archive && (
-        <Visit className={css.over}>
+        <Visit className={css.archive}>
           <ArchiveScreen activeId={activeId} actions={actions} onBack={closeArchive} />
         </Visit>
       )}
