@@ -50,7 +50,7 @@ export async function measureLongChat({ anna: page, open, world }: Stage): Promi
   const devtools = await page.context().newCDPSession(page)
   const heap = async () => {
     await page.waitForTimeout(1500)
-    for (let i = 0; i < 3; i++) await devtools.send("HeapProfiler.collectGarbage")
+    for (let i = 0; i < 12; i++) await devtools.send("HeapProfiler.collectGarbage")
     return (await devtools.send("Runtime.getHeapUsage")).usedSize / MB
   }
   await page.goto("/")
@@ -151,7 +151,7 @@ export async function measureMessage({ anna, boris, lab, world }: Stage): Promis
       value: median(times),
       unit: "ms",
       floor: { what: "a bare socket round trip", value: await lab.evaluate(() => window.lab.roundTrip()) },
-      goal: { at: 50, of: "difference" },
+      goal: { at: 30, of: "difference" },
     },
   ]
 }

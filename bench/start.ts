@@ -69,7 +69,8 @@ export async function measureStart({ anna: page }: Stage): Promise<Figure[]> {
   }
 
   const devtools = await page.context().newCDPSession(page)
-  await devtools.send("Performance.enable")
+  // Time of its own: others may use the machine.
+  await devtools.send("Performance.enable", { timeDomain: "threadTicks" })
   const work: number[] = []
   for (let i = 0; i < 5; i++) {
     await start("/", LIST)
