@@ -1,13 +1,13 @@
 import { useStore } from "zustand"
 import { useShallow } from "zustand/react/shallow"
 import type { PendingAttachments } from "../model/create-attachments.ts"
-import type { ComposerState } from "../model/create-composer.ts"
 import type { RecorderState } from "../model/create-recorder.ts"
+import type { FieldState } from "../model/field-text.ts"
 import { useOpenScreen } from "../model/open-screen.ts"
 
 // Each redraws only when what `select` returns changes, compared shallowly.
 
-export function useComposer<T>(select: (state: ComposerState) => T): T {
+export function useComposer<T>(select: (state: FieldState) => T): T {
   return useStore(useOpenScreen().composer, useShallow(select))
 }
 

@@ -9,7 +9,7 @@ import type { SendOptions } from "../engine/conversation.ts"
 import { fileKind } from "../engine/prepare-media.ts"
 import { canInChat, isBotOrChannel } from "../shared/chat-rights.ts"
 import { chatMemory } from "./chat-memory.ts"
-import type { Words } from "./create-composer.ts"
+import type { Words } from "./field-text.ts"
 import type { OpenScreen } from "./open-screen.ts"
 
 export const ALBUM_SIZE = 10

@@ -1,43 +1,15 @@
-import type { Chat } from "@contract/chat.ts"
-import { createStore, type StoreApi } from "zustand/vanilla"
+import type { StoreApi } from "zustand/vanilla"
 import { listen } from "@/core/base/window-events.ts"
-import type { AppStore } from "@/core/chats/app-store.ts"
-import { expiryOf } from "@/core/chats/expiry.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
-import { type ApiError, newSendId } from "@/core/net/api.ts"
-import { isAnswered } from "@/core/net/one-effect.ts"
-import type { ShowToast } from "@/core/ui/toasts.tsx"
-import type { Conversation, ConversationState, SendOptions } from "../engine/conversation.ts"
-import { lastServerId } from "../engine/message-list.ts"
+import { newSendId } from "@/core/net/api.ts"
+import type { SendOptions } from "../engine/conversation.ts"
 import { isBotOrChannel, isChatAdmin } from "../shared/chat-rights.ts"
 import { STICKER_PREFIX } from "../shared/copy-text.ts"
-import {
-  currentDraft,
-  dropUnsent,
-  getDraft,
-  getDraftAccess,
-  getUnsent,
-  giveBack,
-  keepUnsent,
-  lastEdit,
-  layDraftAside,
-  layEditsAside,
-  onDraftElsewhere,
-  onDraftWritten,
-  onGivenBack,
-  putUnsent,
-  setDraft,
-  setDraftAccess,
-  setDraftReply,
-  setDraftTopic,
-  type Unsent,
-} from "../shared/drafts.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import type { NextAccess } from "../shared/next-access.ts"
 import { previewText } from "../shared/preview-text.ts"
-import { chatMemory } from "./chat-memory.ts"
 import { createLinkPreview, type TypedLink } from "./create-link-preview.ts"
-import type { TopicChoice } from "./create-topics.ts"
+import { createFieldText, type FieldState, type FieldTextOptions, type Words } from "./field-text.ts"
 import { applyMark, type MarkdownMark, type Marked } from "./marks.ts"
 import {
   MENTION_ALL_ENTRY,
@@ -53,26 +25,7 @@ const TYPING_STOP_MS = 1500
 /** The menu that led here gives the focus back first. */
 const FOCUS_MS = 50
 
-export interface ComposerState {
-  text: string
-  replyTarget: ChatMessage | null
-  edited: ChatMessage | null
-  /** Where what the field holds was begun, in a group with topics. */
-  topic?: number
-  /** Who may read the next post of an 18+ channel; null: whoever reads the channel. */
-  access: NextAccess | null
-}
-
-/** What goes out with a file. */
-export type Words = Pick<
-  SendOptions,
-  "replyToId" | "replyPreview" | "topicId" | "mentions" | "mentionAll" | "access"
-> & {
-  caption: string
-  sendId: string
-}
-
-export interface Composer extends StoreApi<ComposerState> {
+export interface Composer extends StoreApi<FieldState> {
   startReply(message: ChatMessage): void
   startEdit(message: ChatMessage): void
   cancelReplyOrEdit(): void
@@ -117,51 +70,17 @@ export interface Composer extends StoreApi<ComposerState> {
   start(): () => void
 }
 
-const unsentOf = ({ sendId: key, caption: text, replyToId: reply, access }: Words): Unsent => ({
-  key,
-  text,
-  reply,
-  access,
-})
-
-interface ComposerOptions {
-  app: AppStore
-  chat: () => Chat
-  conversation: Conversation
-  toast: ShowToast
+interface ComposerOptions extends FieldTextOptions {
   followBottom: () => void
-  topic: () => TopicChoice
-  /** Photos or files lie in the field. */
-  hasFiles: () => boolean
 }
 
-/** A price outlives the screen, as text and photos do: otherwise they would go out free the next time. */
-const memory = chatMemory((chatId) => {
-  const access = getDraftAccess(chatId)
-  const store = createStore<ComposerState>(() => ({ text: "", replyTarget: null, edited: null, access }))
-  store.subscribe((now, old) => now.access !== old.access && setDraftAccess(chatId, now.access))
-  return store
-})
-
-export function createComposer({
-  app,
-  chat,
-  conversation,
-  toast,
-  followBottom,
-  topic,
-  hasFiles,
-}: ComposerOptions): Composer {
+export function createComposer(options: ComposerOptions): Composer {
+  const { app, chat, conversation, toast, topic, followBottom } = options
   const { chatId } = conversation
-  const store = memory(chatId)
+  const fieldText = createFieldText(options)
+  const { store, begin, change } = fieldText
   const { getState: get, setState: set } = store
   const field: Composer["field"] = { current: null }
-  /** The send id of what was put into the field. Null once the person has changed it: then it is something new. */
-  let key: string | null = null
-  /** The person has changed the text since it was put there. */
-  let isChanged = false
-  /** The reply that the draft was written to; its message may still be on its way. */
-  let draftReply: number | null = null
   /** The text up to an "@" that shall mean nobody. */
   let plainAt: string | null = null
   const link = createLinkPreview()
@@ -185,121 +104,6 @@ export function createComposer({
     app.getState().emit("typing:start", { chat_id: chatId })
     clearTimeout(typing)
     typing = setTimeout(stopTyping, TYPING_STOP_MS)
-  }
-
-  /** Messages around it are loaded, and it isn't there. */
-  const isGone = (id: number) => {
-    const { messages, loading, loadError, gate, hasMore } = conversation.getState()
-    if (loading || loadError || gate || messages.some((message) => message.id === id)) return false
-    return !hasMore || messages.some((message) => hasServerId(message) && message.id < id)
-  }
-
-  const begin = () => {
-    const { text, edited } = get()
-    if (!edited && !text.trim() && !hasFiles()) set({ topic: Number(topic()) || undefined })
-  }
-  /** All topics may be shown meanwhile. Whoever has chosen another one sends it there. */
-  const begunIn = (): Pick<SendOptions, "topicId"> => {
-    if (!chat().topics) return {}
-    const { replyTarget, topic: begun } = get()
-    if (replyTarget) return { topicId: replyTarget.topic_id ?? 0 }
-    return topic() === "all" && begun ? { topicId: begun } : {}
-  }
-
-  /** What the person wrote or chose is the draft from now on. An edit leaves the draft as it is, and is kept beside it. */
-  const change = (patch: Partial<ComposerState>) => {
-    begin()
-    set(patch)
-    if (patch.text !== undefined) isChanged = true
-    const { text, edited, replyTarget, topic } = get()
-    if (plainAt !== null && !text.startsWith(plainAt)) plainAt = null
-    if (edited && key && text.trim()) {
-      return putUnsent(chatId, { key, text, edited: Number(edited.id), begun: "last", until: expiryOf(edited) })
-    }
-    if (key) dropUnsent(chatId, key)
-    if (edited) return
-    key = null
-    if (patch.replyTarget !== undefined) draftReply = null
-    setDraft(chatId, text)
-    setDraftReply(chatId, draftReply ?? replyTarget?.id)
-    setDraftTopic(chatId, text.trim() ? topic : undefined)
-  }
-
-  const dropReply = () => {
-    draftReply = null
-    set({ replyTarget: null })
-    setDraftReply(chatId, null)
-  }
-  /** The answered message may come with the history, or be gone. */
-  const findDraftReply = () => {
-    if (draftReply === null) return
-    const { messages, loading, loadError } = conversation.getState()
-    const replyTarget = messages.find(({ id }) => id === draftReply)
-    if (replyTarget) {
-      draftReply = null
-      set({ replyTarget })
-    } else if (!loading && !loadError && messages.length > 0) dropReply()
-  }
-
-  /** Only its answer was lost: the list shows it. */
-  const hasArrived = ({ text, edited, after }: Unsent) => {
-    const me = app.getState().user.id
-    // The same words may have been there before.
-    const isNew = (message: ChatMessage) =>
-      message.sender_id === me && hasServerId(message) && after !== undefined && message.id > after
-    return conversation
-      .getState()
-      .messages.some((message) => message.payload.text === text && (edited ? message.id === edited : isNew(message)))
-  }
-
-  /** Puts the draft into the field. An edit that didn't arrive or was left covers it, once its message is loaded. */
-  const fill = () => {
-    plainAt = null
-    isChanged = false
-    for (const unsent of getUnsent(chatId)) {
-      const { text, edited: id, begun } = unsent
-      const edited = conversation.getState().messages.find((message) => message.id === id)
-      if (hasArrived(unsent)) dropUnsent(chatId, unsent.key)
-      else if (edited && begun !== "aside") {
-        key = unsent.key
-        return set({ text, edited, replyTarget: null })
-      } else if (id && isGone(id)) {
-        // The message was deleted meanwhile: a new text that was sent can only become a new one.
-        if (begun) dropUnsent(chatId, unsent.key)
-        else putUnsent(chatId, { key: unsent.key, text })
-      }
-    }
-    const draft = currentDraft(chatId)
-    key = draft.key ?? newSendId()
-    draftReply = draft.reply ?? null
-    set({
-      text: draft.text,
-      topic: draft.topic,
-      edited: null,
-      replyTarget: null,
-      ...(draft.key && { access: draft.access ?? null }),
-    })
-    findDraftReply()
-  }
-  /** Fills it anew, unless the person is busy with it. */
-  const refill = () => {
-    const { text, edited, replyTarget, access } = get()
-    if (!edited && !replyTarget && !access && (key || !text.trim())) fill()
-  }
-
-  /** Kept until it has arrived: neither a failure nor a closed app may lose it. */
-  const hand = async (unsent: Unsent, send: () => Promise<unknown>) => {
-    keepUnsent(chatId, unsent)
-    try {
-      await send()
-      dropUnsent(chatId, unsent.key)
-    } catch (error) {
-      tellFailure(toast, error)
-      // In an encrypted chat the message stays in the list, with a way to send it again.
-      if (!unsent.edited && !isBotOrChannel(chat())) return
-      // The server would repeat a refusal.
-      giveBack(chatId, unsent, isAnswered(error as ApiError) ? newSendId() : unsent.key)
-    }
   }
 
   const otherMembers = () => {
@@ -332,6 +136,14 @@ export function createComposer({
     const options = replyOptions()
     if (get().replyTarget) change({ replyTarget: null })
     return options
+  }
+
+  /** All topics may be shown meanwhile. Whoever has chosen another one sends it there. */
+  const begunIn = (): Pick<SendOptions, "topicId"> => {
+    if (!chat().topics) return {}
+    const { replyTarget, topic: begun } = get()
+    if (replyTarget) return { topicId: replyTarget.topic_id ?? 0 }
+    return topic() === "all" && begun ? { topicId: begun } : {}
   }
 
   const readWords = () => {
@@ -378,19 +190,6 @@ export function createComposer({
     return [...(isAll ? [MENTION_ALL_ENTRY] : []), ...mentionSuggestions(otherMembers(), typed.query)]
   }
 
-  const follow = (state: ConversationState, old: ConversationState) => {
-    findDraftReply()
-    const { replyTarget, edited } = get()
-    const now = edited && state.messages.find(({ id }) => id === edited.id)
-    // Another tab or device has saved a newer text: this one would take its place.
-    if (now && now.payload.text !== edited.payload.text && !isChanged) fill()
-    if (replyTarget && hasServerId(replyTarget) && isGone(replyTarget.id)) dropReply()
-    // The message that an edit belongs to may have come with the history.
-    if (old.loading && !state.loading) refill()
-  }
-
-  fill()
-
   return {
     ...store,
     field,
@@ -426,47 +225,20 @@ export function createComposer({
     takeWords() {
       const words = { ...readWords(), access: takePostAccess(), sendId: newSendId() }
       stopTyping()
-      if (words.caption) keepUnsent(chatId, unsentOf(words))
-      change({ text: "", replyTarget: null })
-      refill()
+      fieldText.takeWords(words)
       return words
     },
-    dropWords: ({ sendId }) => dropUnsent(chatId, sendId),
-    giveBackWords(words) {
-      const { caption, replyToId, access } = words
-      // A text takes the same way without a file, where its id must be a new one.
-      if (caption) return giveBack(chatId, unsentOf(words), newSendId())
-      const replyTarget = conversation.getState().messages.find(({ id }) => id === replyToId)
-      if (!get().edited)
-        set((now) => ({ access: now.access ?? access, replyTarget: now.replyTarget ?? replyTarget ?? null }))
-    },
-
-    startReply(replyTarget) {
-      // The field keeps the text of an edit that this ends. The draft below it comes back afterwards.
-      if (get().edited) layDraftAside(chatId, newSendId())
-      change({ edited: null, replyTarget })
+    dropWords: fieldText.dropWords,
+    giveBackWords: fieldText.giveBackWords,
+    startReply(message) {
+      fieldText.startReply(message)
       focus()
     },
-
     startEdit(message) {
-      layEditsAside(chatId)
-      const begun = getUnsent(chatId).find(({ edited }) => edited === message.id)
-      key = begun?.key ?? newSendId()
-      isChanged = false
-      const text = lastEdit(chatId, Number(message.id))?.text ?? message.payload.text ?? ""
-      set({ edited: message, replyTarget: null, text })
+      fieldText.startEdit(message)
       focusSoon()
     },
-
-    cancelReplyOrEdit() {
-      if (get().edited) {
-        if (key) dropUnsent(chatId, key)
-        fill()
-      } else {
-        change({ replyTarget: null })
-        refill()
-      }
-    },
+    cancelReplyOrEdit: fieldText.cancelReplyOrEdit,
 
     insertEmoji(emoji) {
       const { text } = get()
@@ -482,29 +254,15 @@ export function createComposer({
       const text = typed.trim()
       if (!text || (!edited && checkSlowMode())) return
       stopTyping()
-      const sendId = key ?? newSendId()
-      if (edited) {
-        void hand({ key: sendId, text, edited: Number(edited.id) }, () => conversation.editMessage(edited, text))
-      } else {
-        followBottom()
-        const access = takePostAccess()
-        const preview = link.take(text)
-        const options = {
-          ...replyOptions(),
-          ...begunIn(),
-          ...mentionsFor(text, replyTarget),
-          silent,
-          access,
-          preview,
-          sendId,
-        }
-        const after = lastServerId(conversation.getState().messages) ?? 0
-        const unsent = { key: sendId, text, reply: options.replyToId, after, access }
-        void hand(unsent, () => conversation.sendText(text, options))
-        setDraft(chatId, "")
-        setDraftReply(chatId, null)
-      }
-      fill()
+      if (edited) return fieldText.handOverEdit(edited, text)
+      followBottom()
+      const access = takePostAccess()
+      const preview = link.take(text)
+      const more = { ...begunIn(), ...mentionsFor(text, replyTarget), silent, access, preview }
+      const options = { ...replyOptions(), ...more }
+      fieldText.handOver({ text, reply: options.replyToId, access }, (sendId) =>
+        conversation.sendText(text, { ...options, sendId }),
+      )
     },
 
     sendSticker(id) {
@@ -518,23 +276,13 @@ export function createComposer({
     },
 
     start() {
-      refill()
       const stops = [
-        conversation.subscribe(follow),
-        // Its request may have begun before this chat was closed and opened again.
-        onGivenBack(refill),
-        onDraftWritten((id) => id === chatId && !get().edited && fill()),
-        onDraftElsewhere(chatId, (old, text) => {
-          if (get().edited || get().text !== old) return
-          // Left standing here, it would be sent twice.
-          key = null
-          set({ text, ...(!text && { replyTarget: null }) })
+        fieldText.start(),
+        store.subscribe(({ text }) => {
+          if (plainAt !== null && !text.startsWith(plainAt)) plainAt = null
         }),
         listen("vm:focus-composer", () => {
-          const { text, edited } = get()
-          const draft = getDraft(chatId)
-          // An answer from a notification was written below what is typed here.
-          if (!edited && draft !== text && draft.startsWith(text)) changeComposerText(draft)
+          fieldText.takeAnswer()
           focusSoon()
         }),
       ]
