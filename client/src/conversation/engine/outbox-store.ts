@@ -35,9 +35,9 @@ export interface OutboxItem {
 
 const listKey = (chatId: number) => `outbox:${chatId}`
 // Apart from the lists: they are written often, the sealed file once.
-const fileKey = (clientId: string) => `outbox:file:${clientId}`
+const fileKey = (sendId: string) => `outbox:file:${sendId}`
 // The page may go with the press, and the database takes its time: until it has a text, that lies beside the drafts.
-const pressKey = (clientId: string) => `vm_draft_sent_${clientId}`
+const pressKey = (sendId: string) => `vm_draft_sent_${sendId}`
 
 /** What no-trace mode keeps off the disk, and what a full disk didn't take. */
 const memory = new Map<string, OutboxItem>()
@@ -55,7 +55,7 @@ async function changeList(kv: Store, chatId: number, edit: (items: OutboxItem[])
   else await kv.delete(listKey(chatId))
 }
 
-const without = (clientId: string) => (items: OutboxItem[]) => items.filter((item) => item.client_id !== clientId)
+const without = (sendId: string) => (items: OutboxItem[]) => items.filter((item) => item.client_id !== sendId)
 
 /** Another account of this device may be a member of the same chat. */
 export const isMine = (item: OutboxItem) => item.sender_id === getAccountId()
@@ -194,8 +194,8 @@ export async function hasUnsent(): Promise<boolean> {
   return lists.flat().some((item) => item.sender_id === signedIn)
 }
 
-export const outboxItem = async (chatId: number, clientId: string): Promise<OutboxItem | undefined> =>
-  (await outboxList(chatId)).find((item) => item.client_id === clientId)
+export const outboxItem = async (chatId: number, sendId: string): Promise<OutboxItem | undefined> =>
+  (await outboxList(chatId)).find((item) => item.client_id === sendId)
 
 export const outboxFile = async ({ client_id, file }: OutboxItem): Promise<Blob | undefined> =>
   file ?? (await idb.get<Blob>("kv", fileKey(client_id)).catch(() => undefined))

@@ -149,12 +149,12 @@ onAccountWipe(() => {
 })
 
 /** Returns the end of it. */
-function canBeStopped(clientId: string, stop: AbortController): () => void {
-  const tries = stops.get(clientId) ?? new Set()
-  stops.set(clientId, tries.add(stop))
+function canBeStopped(sendId: string, stop: AbortController): () => void {
+  const tries = stops.get(sendId) ?? new Set()
+  stops.set(sendId, tries.add(stop))
   return () => {
     tries.delete(stop)
-    if (tries.size === 0 && stops.get(clientId) === tries) stops.delete(clientId)
+    if (tries.size === 0 && stops.get(sendId) === tries) stops.delete(sendId)
   }
 }
 
@@ -200,13 +200,13 @@ async function ifFree<T>(name: string, job: () => Promise<T>): Promise<T | undef
 }
 
 /** One try of a file at a time, across all tabs. Does nothing while another one runs. */
-export async function withClaim<T>(clientId: string, job: () => Promise<T>): Promise<T | undefined> {
-  if (claimed.has(clientId)) return undefined
-  claimed.add(clientId)
+export async function withClaim<T>(sendId: string, job: () => Promise<T>): Promise<T | undefined> {
+  if (claimed.has(sendId)) return undefined
+  claimed.add(sendId)
   try {
-    return await ifFree(`vm-send:${clientId}`, job)
+    return await ifFree(`vm-send:${sendId}`, job)
   } finally {
-    claimed.delete(clientId)
+    claimed.delete(sendId)
   }
 }
 

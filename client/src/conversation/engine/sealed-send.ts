@@ -65,7 +65,7 @@ onAccountWipe(() => letters.clear())
 askBeforeLoss(() => [...letters.values()].some(({ blob }) => blob))
 
 /** The message's id until the server has given one. */
-export const localIdOf = (clientId: string) => `tmp-${clientId}`
+export const localIdOf = (sendId: string) => `tmp-${sendId}`
 
 /** Files go into the outbox in the order in which they were sent. */
 const inTurn = runSerial()
@@ -79,7 +79,7 @@ function nextMoment(): number {
 
 /** Nothing of a chat that is gone may still go out, or be missed when the person signs out. */
 export async function forgetSends(chatId: number): Promise<void> {
-  for (const [clientId, { copy }] of letters) if (copy.chat_id === chatId) letters.delete(clientId)
+  for (const [sendId, { copy }] of letters) if (copy.chat_id === chatId) letters.delete(sendId)
   dropUnsent(chatId)
   for (const item of await outboxList(chatId)) if (isMine(item)) await callOff(item)
 }
@@ -97,16 +97,16 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   }
 
   const show = (copy: ChatMessage) => chat.change((list) => addCopy(list, copy))
-  const changeCopy = (clientId: string, patch: Partial<ChatMessage>) => {
-    const letter = letters.get(clientId)
+  const changeCopy = (sendId: string, patch: Partial<ChatMessage>) => {
+    const letter = letters.get(sendId)
     if (letter) letter.copy = { ...letter.copy, ...patch }
-    chat.change((list) => changeMessage(list, localIdOf(clientId), (copy) => ({ ...copy, ...patch })))
+    chat.change((list) => changeMessage(list, localIdOf(sendId), (copy) => ({ ...copy, ...patch })))
   }
 
   /** The copy or, once it is there, the server's message. */
-  const findSent = (clientId: string, list = chat.store.getState().messages) => {
+  const findSent = (sendId: string, list = chat.store.getState().messages) => {
     const me = chat.app().user.id
-    return list.findLast((message) => sendIdOf(message) === clientId && message.sender_id === me)
+    return list.findLast((message) => sendIdOf(message) === sendId && message.sender_id === me)
   }
 
   /** The list shows the file from here: the server may have deleted its own before this device has stored one. */
@@ -120,11 +120,11 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     })
   }
 
-  const localCopy = (clientId: string, at: number, more: Partial<ChatMessage>): ChatMessage => {
+  const localCopy = (sendId: string, at: number, more: Partial<ChatMessage>): ChatMessage => {
     const { user } = chat.app()
     return {
-      id: localIdOf(clientId),
-      client_id: clientId,
+      id: localIdOf(sendId),
+      client_id: sendId,
       chat_id: chat.id,
       sender_id: user.id,
       sender: user,
@@ -140,18 +140,18 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     }
   }
 
-  const dropCopy = (clientId: string) => {
-    letters.delete(clientId)
-    dropUnsent(chat.id, clientId)
-    chat.change((list) => removeMessages(list, (id) => id === localIdOf(clientId)))
+  const dropCopy = (sendId: string) => {
+    letters.delete(sendId)
+    dropUnsent(chat.id, sendId)
+    chat.change((list) => removeMessages(list, (id) => id === localIdOf(sendId)))
   }
-  const drop = async (clientId: string) => {
-    dropCopy(clientId)
-    await callOff({ chat_id: chat.id, client_id: clientId })
+  const drop = async (sendId: string) => {
+    dropCopy(sendId)
+    await callOff({ chat_id: chat.id, client_id: sendId })
   }
 
   /** Seals a letter into the outbox. With the chat's key at hand a text is there before anything is waited for. */
-  const seal = async (clientId: string, letter: WrittenLetter, upload?: Upload) => {
+  const seal = async (sendId: string, letter: WrittenLetter, upload?: Upload) => {
     const { at, fields, blob, raw, look, copy } = letter
     const key = chat.store.getState().chatKey ?? (await keys.require())
     // What is made smaller is checked afterwards.
@@ -159,10 +159,10 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     const file = blob && (await sealFile(key, blob, upload?.stop.signal))
     const payload = look ? { ...letter.payload, ...(await look) } : letter.payload
     // Taken back meanwhile.
-    if (!letters.has(clientId)) throw uploadCancelled()
+    if (!letters.has(sendId)) throw uploadCancelled()
     const content = encryptPayload(key, payload)
-    const body = { type: "e2e", content, key_version: Math.max(key.version, 1), client_id: clientId, ...fields }
-    const head = { client_id: clientId, chat_id: chat.id, sender_id: copy.sender_id, at }
+    const body = { type: "e2e", content, key_version: Math.max(key.version, 1), client_id: sendId, ...fields }
+    const head = { client_id: sendId, chat_id: chat.id, sender_id: copy.sender_id, at }
     const item: OutboxItem = file
       ? { ...head, kind: "form", fields: formFields(body), file, mime: blob.type, plain: blob, raw }
       : { ...head, kind: "json", body }
@@ -170,53 +170,53 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     // A text is safe already, and doesn't wait for the database.
     await (file && stored)
     // Taken back meanwhile.
-    if (!letters.delete(clientId)) {
+    if (!letters.delete(sendId)) {
       await callOff(item)
       throw uploadCancelled()
     }
-    dropUnsent(chat.id, clientId)
+    dropUnsent(chat.id, sendId)
     return item
   }
 
-  const takeItem = async (clientId: string, upload?: Upload): Promise<OutboxItem> => {
-    const letter = letters.get(clientId)
-    if (letter) return seal(clientId, letter, upload)
-    const stored = await outboxItem(chat.id, clientId)
+  const takeItem = async (sendId: string, upload?: Upload): Promise<OutboxItem> => {
+    const letter = letters.get(sendId)
+    if (letter) return seal(sendId, letter, upload)
+    const stored = await outboxItem(chat.id, sendId)
     if (!stored) throw fileLost()
     if (stored.refused) await outboxPatch(stored, { refused: undefined })
     return { ...stored, refused: undefined }
   }
 
   /** One try. Returns the server's message. */
-  const attempt = async (clientId: string, upload?: Upload): Promise<Message> => {
+  const attempt = async (sendId: string, upload?: Upload): Promise<Message> => {
     let item: OutboxItem | undefined
     try {
-      item = await (upload ? inTurn(() => takeItem(clientId, upload)) : takeItem(clientId))
+      item = await (upload ? inTurn(() => takeItem(sendId, upload)) : takeItem(sendId))
       return await sendItem(item, upload)
     } catch (error) {
       const isTooBig = !item && (error as ApiError).code === "FILE_TOO_BIG"
       if (upload?.stop.signal.aborted || isTooBig) {
-        await drop(clientId)
+        await drop(sendId)
         throw error
       }
-      const sent = findSent(clientId)
+      const sent = findSent(sendId)
       if (item && sent && hasServerId(sent)) {
         // Only the answer was lost: the socket has told of the message.
         // Its file is kept as it was sent, not as it was picked: a photo may tell where it was taken.
-        const waiting = await outboxItem(chat.id, clientId)
+        const waiting = await outboxItem(chat.id, sendId)
         if (waiting) await closeItem(waiting, sent)
         return sent
       }
       const netFail = item !== undefined && !isOutboxRefusal(error)
-      changeCopy(clientId, { pending: false, failed: (error as Error).message || NOT_SENT, netFail })
+      changeCopy(sendId, { pending: false, failed: (error as Error).message || NOT_SENT, netFail })
       // The chat may have been closed and opened again since.
-      if (!item) tellRefused({ chat_id: chat.id, client_id: clientId }, error as Error)
+      if (!item) tellRefused({ chat_id: chat.id, client_id: sendId }, error as Error)
       throw error
     }
   }
   /** A file is sent by one tab at a time. */
-  const attemptAlone = (clientId: string, upload?: Upload) =>
-    upload ? withClaim(clientId, () => attempt(clientId, upload)) : attempt(clientId)
+  const attemptAlone = (sendId: string, upload?: Upload) =>
+    upload ? withClaim(sendId, () => attempt(sendId, upload)) : attempt(sendId)
 
   return {
     getTopic: () => topic,
@@ -244,9 +244,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       return mapMessage((await attemptAlone(sendId, upload))!, chat.store.getState().chatKey)
     },
 
-    async retry(clientId: string, upload?: Upload): Promise<void> {
-      changeCopy(clientId, { pending: true, failed: null, netFail: false })
-      await attemptAlone(clientId, upload)
+    async retry(sendId: string, upload?: Upload): Promise<void> {
+      changeCopy(sendId, { pending: true, failed: null, netFail: false })
+      await attemptAlone(sendId, upload)
     },
 
     removeLocal(id: number | string) {
@@ -254,28 +254,28 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       if (copy?.client_id && !hasServerId(copy)) void drop(copy.client_id)
     },
 
-    markRefused(clientId: string, failed: string, isGone: boolean) {
-      if (isGone) dropCopy(clientId)
-      else changeCopy(clientId, { pending: false, failed: failed || NOT_SENT, netFail: false })
+    markRefused(sendId: string, failed: string, isGone: boolean) {
+      if (isGone) dropCopy(sendId)
+      else changeCopy(sendId, { pending: false, failed: failed || NOT_SENT, netFail: false })
     },
 
     /** Shows what still waits on this device from before. */
     async restoreWaiting(): Promise<void> {
       for (const { copy } of letters.values()) if (copy.chat_id === chat.id) show(copy)
       for (const item of await outboxList(chat.id)) {
-        const { client_id: clientId, at, fields, body, refused } = item
+        const { client_id: sendId, at, fields, body, refused } = item
         if (!isMine(item)) continue
         // The clock may have been set back since: what is written now comes after it all the same.
         lastMoment = Math.max(lastMoment, at)
-        const known = findSent(clientId)
+        const known = findSent(sendId)
         if (known) {
           if (!known.localBlob) void showFile(item)
           // It was delivered; only the answer was lost. Whoever sends it at this moment hears the answer.
-          if (hasServerId(known)) withClaim(clientId, () => closeItem(item, known)).catch(() => {})
+          if (hasServerId(known)) withClaim(sendId, () => closeItem(item, known)).catch(() => {})
           continue
         }
         const wire = { ...fields, ...body } as Record<string, string | undefined>
-        const row = localCopy(clientId, at, {
+        const row = localCopy(sendId, at, {
           content: wire.content ?? "",
           meta: {
             ...(wire.album && { album: wire.album, album_i: Number(wire.album_i ?? 0) }),

@@ -111,9 +111,9 @@ export function createSending(chat: OpenChat, { send, retry, removeLocal }: Seal
       if (chat.isSealed) await send({ payload, fields: {} }, { sendId: `giveaway-${id}` }).catch(() => {})
     },
 
-    async retryMessage({ client_id: clientId, failed, localBlob }) {
-      if (!clientId || !failed) return
-      const run = localBlob ? track((upload) => retry(clientId, upload)) : retry(clientId)
+    async retryMessage({ client_id: sendId, failed, localBlob }) {
+      if (!sendId || !failed) return
+      const run = localBlob ? track((upload) => retry(sendId, upload)) : retry(sendId)
       // The new failure is marked on the message.
       await run.catch(() => {})
     },

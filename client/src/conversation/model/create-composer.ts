@@ -10,7 +10,7 @@ import type { NextAccess } from "../shared/next-access.ts"
 import { previewText } from "../shared/preview-text.ts"
 import { createLinkPreview, type TypedLink } from "./create-link-preview.ts"
 import { createFieldText, type FieldState, type FieldTextOptions, type Words } from "./field-text.ts"
-import { applyMark, type MarkdownMark, type Marked } from "./marks.ts"
+import { applyMark, type MarkdownMark, type Marked } from "./markdown.ts"
 import {
   MENTION_ALL_ENTRY,
   type Mentioned,

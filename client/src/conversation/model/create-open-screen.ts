@@ -9,7 +9,7 @@ import { createAttachments } from "./create-attachments.ts"
 import { createComposer } from "./create-composer.ts"
 import { createRecorder } from "./create-recorder.ts"
 import { closedTopic, createTopics, isInTopic } from "./create-topics.ts"
-import { createListScroll, type ListScroll } from "./list-place.ts"
+import { createListScroll, type ListScroll } from "./list-scroll.ts"
 import { createMessageTools } from "./message-tools.ts"
 import type { OpenScreen, RowMarks } from "./open-screen.ts"
 

@@ -77,7 +77,7 @@ export interface MessageTools extends StoreApi<ToolsState> {
   /** Sends again what failed of it. */
   retry(message: ChatMessage): void
   /** Takes back what failed of it or, when nothing has, what is still on its way. */
-  dropUnsent(message: ChatMessage): void
+  takeBack(message: ChatMessage): void
   /** Shows a message wherever it is: older history is loaded until it is there. */
   findMessage(id: number): Promise<void>
   /**
@@ -193,7 +193,7 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
     retry(message) {
       for (const part of failedParts(message)) void conversation.retryMessage(part)
     },
-    dropUnsent(message) {
+    takeBack(message) {
       const failed = failedParts(message)
       for (const { id } of failed.length ? failed : partsOf(message)) conversation.removeLocal(id)
     },

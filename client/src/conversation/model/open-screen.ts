@@ -14,7 +14,7 @@ import type { Attachments } from "./create-attachments.ts"
 import type { Composer } from "./create-composer.ts"
 import type { Recorder } from "./create-recorder.ts"
 import { closedTopic, type Topics } from "./create-topics.ts"
-import type { ListScroll } from "./list-place.ts"
+import type { ListScroll } from "./list-scroll.ts"
 import type { MessageTools } from "./message-tools.ts"
 import type { Translation } from "./translations.ts"
 

@@ -8,7 +8,7 @@ import type { NextAccess } from "./next-access.ts"
 
 /** What left the message field and may not have arrived: a new message, or the new text of an old one. */
 export interface Unsent {
-  /** The send's id over all tries: whatever became of them, the server takes it once. */
+  /** The send id. It stays over all tries: whatever became of them, the server takes it once. */
   key: string
   text: string
   /** Id of the message that it changes. */
@@ -109,7 +109,7 @@ export function getUnsent(chatId: number): Unsent[] {
   return all.filter((unsent) => !onTheWay.has(unsent.key) && isNewest(unsent))
 }
 
-/** Adds it, or puts it in the place of what had that key. */
+/** Adds it, or puts it in the place of what had that send id. */
 export function putUnsent(chatId: number, unsent: Unsent, old = unsent.key): void {
   const all = listOf(chatId)
   const at = all.findIndex(({ key }) => key === old)
@@ -126,12 +126,12 @@ export function keepUnsent(chatId: number, unsent: Unsent): void {
   for (const old of listOf(chatId)) if (old.edited === edited && old.key !== key) dropUnsent(chatId, old.key)
 }
 
-/** It has arrived, or the person has gone on with it. Without a key: everything of the chat. */
-export function dropUnsent(chatId: number, key?: string): void {
+/** It has arrived, or the person has gone on with it. Without a send id: everything of the chat. */
+export function dropUnsent(chatId: number, sendId?: string): void {
   const all = listOf(chatId)
-  const rest = key === undefined ? [] : all.filter((unsent) => unsent.key !== key)
+  const rest = sendId === undefined ? [] : all.filter(({ key }) => key !== sendId)
   if (rest.length < all.length) writeList(chatId, rest)
-  if (key !== undefined) onTheWay.delete(key)
+  if (sendId !== undefined) onTheWay.delete(sendId)
 }
 
 /** Something else is written now: edits that were only begun wait until their messages are edited again. */
@@ -167,10 +167,10 @@ restoreDrafts().then(
   () => {},
 )
 
-/** It didn't arrive. `next`: the key of the next try. What was dropped meanwhile stays gone. */
-export function giveBack(chatId: number, unsent: Unsent, next: string): void {
+/** It didn't arrive. `nextId`: the send id of the next try. What was dropped meanwhile stays gone. */
+export function giveBack(chatId: number, unsent: Unsent, nextId: string): void {
   if (!listOf(chatId).some(({ key }) => key === unsent.key)) return
-  putUnsent(chatId, { ...unsent, key: next }, unsent.key)
+  putUnsent(chatId, { ...unsent, key: nextId }, unsent.key)
   onTheWay.delete(unsent.key)
   tellGivenBack()
 }
@@ -191,9 +191,10 @@ export function setDraft(chatId: number, text: string): void {
 }
 
 /** Another text takes the field; this one comes back after it. */
-export function layDraftAside(chatId: number, key: string): void {
+export function layDraftAside(chatId: number, sendId: string): void {
   const text = read(textKey(chatId))
-  if (text) putUnsent(chatId, { key, text, reply: getDraftReply(chatId) ?? undefined, topic: getDraftTopic(chatId) })
+  if (text)
+    putUnsent(chatId, { key: sendId, text, reply: getDraftReply(chatId) ?? undefined, topic: getDraftTopic(chatId) })
   setDraft(chatId, "")
 }
 
@@ -214,8 +215,8 @@ export function onDraftElsewhere(chatId: number, listener: (old: string, now: st
 }
 
 /** The text takes the field. What was typed there comes back once it is sent. */
-export function takeField(chatId: number, text: string, key: string): void {
-  layDraftAside(chatId, key)
+export function takeField(chatId: number, text: string, sendId: string): void {
+  layDraftAside(chatId, sendId)
   setDraft(chatId, text)
   setDraftReply(chatId, null)
   for (const listener of writers) listener(chatId)

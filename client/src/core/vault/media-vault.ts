@@ -34,12 +34,12 @@ export interface MediaStats {
   chats: { chat: number | null; count: number; bytes: number }[]
 }
 
-export type MediaMessage = Pick<Message, "id" | "file_url" | "expires_at"> & {
+export type FileMessage = Pick<Message, "id" | "file_url" | "expires_at"> & {
   created_at?: Message["created_at"]
   chat_id?: number
   meta?: Message["meta"] | null
 }
-export type MediaPayload = { mime?: string; url?: string }
+export type FilePayload = { mime?: string; url?: string }
 
 /** A file as it comes and goes: unsealed. */
 interface MediaFile extends Omit<MediaInfo, "id" | "size"> {
@@ -257,13 +257,13 @@ export async function storeMedia(
 }
 
 /** A service that was restored from an older copy gives out ids again, and the file of that id is another message's. */
-function belongsTo(message: Partial<MediaMessage>, { chat = null, sent }: Partial<MediaInfo>): boolean {
+function belongsTo(message: Partial<FileMessage>, { chat = null, sent }: Partial<MediaInfo>): boolean {
   const time = parseServerTime(message.created_at)?.getTime()
   return (!sent || !time || sent === time) && (chat === null || !message.chat_id || chat === message.chat_id)
 }
 
 /** `message`: whose file it has to be. */
-export async function getStoredMedia(id: number, message: Partial<MediaMessage> = {}): Promise<Blob | null> {
+export async function getStoredMedia(id: number, message: Partial<FileMessage> = {}): Promise<Blob | null> {
   const inMemory = held.get(id)
   if (inMemory && belongsTo(message, inMemory)) return inMemory.file
   if (noTrace()) return null
@@ -303,7 +303,7 @@ async function download(url: string): Promise<Blob> {
   return new Blob(await readParts(response, null, NO_BYTE_MS))
 }
 
-async function load(message: MediaMessage, key: ChatKey | null, payload: MediaPayload): Promise<Blob> {
+async function load(message: FileMessage, key: ChatKey | null, payload: FilePayload): Promise<Blob> {
   const { id, file_url: path, meta, chat_id: chat = null } = message
   const stored = await getStoredMedia(id, message)
   if (stored) return stored
@@ -329,7 +329,7 @@ async function load(message: MediaMessage, key: ChatKey | null, payload: MediaPa
 }
 
 /** The stored copy, else the server's. Asked for twice at once, it is fetched once: the first may be the last. */
-export function loadMessageMedia(message: MediaMessage, key: ChatKey | null, payload: MediaPayload): Promise<Blob> {
+export function loadMessageMedia(message: FileMessage, key: ChatKey | null, payload: FilePayload): Promise<Blob> {
   const { id } = message
   const running = loads.get(id)
   if (running) return running
@@ -341,7 +341,7 @@ export function loadMessageMedia(message: MediaMessage, key: ChatKey | null, pay
 }
 
 /** Fetches the file into the store, unless it is there already. What stays on the server is left there. */
-export async function keepMedia(message: MediaMessage, key: ChatKey | null, payload: MediaPayload): Promise<void> {
+export async function keepMedia(message: FileMessage, key: ChatKey | null, payload: FilePayload): Promise<void> {
   const { id, meta } = message
   if ((meta?.external && payload.url) || held.has(id)) return
   const vault = noTrace() ? null : await openedVault()
@@ -351,11 +351,7 @@ export async function keepMedia(message: MediaMessage, key: ChatKey | null, payl
 }
 
 /** Whoever asks gives it back with `releaseMediaUrl`: the file stays in memory until then. */
-export async function mediaObjectUrl(
-  message: MediaMessage,
-  key: ChatKey | null,
-  payload: MediaPayload,
-): Promise<string> {
+export async function mediaObjectUrl(message: FileMessage, key: ChatKey | null, payload: FilePayload): Promise<string> {
   const external = message.meta?.external && mediaUrl(payload.url)
   if (external) return external
   const { id } = message

@@ -28,7 +28,7 @@ export function useRowActions(): RowActions {
       onVote: conversation.vote,
       onClosePoll: conversation.closePoll,
       onRetry: tools.retry,
-      onRemove: tools.dropUnsent,
+      onRemove: tools.takeBack,
       onHideTranslation: (message) => void toggleTranslation(screen, message),
       onUnlock: (message) => void unlockPost(screen, message),
       onBotButton: (button, message) => pressBotButton(screen, button, message),

@@ -114,6 +114,6 @@ export function menuEntries(screen: OpenScreen, { message, item, link, label, on
   }
   if (failedParts(message).length > 0) add("refresh", "Повторить", () => tools.retry(message))
   // What waits for the network, perhaps since yesterday, can still be taken back.
-  if (!partsOf(message).every(hasServerId)) add("trash", "Удалить", () => tools.dropUnsent(message), true)
+  if (!partsOf(message).every(hasServerId)) add("trash", "Удалить", () => tools.takeBack(message), true)
   return entries
 }

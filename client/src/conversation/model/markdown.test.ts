@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { applyMark, MARKDOWN_MARKS, type Marked, markOfKey } from "./marks.ts"
+import { applyMark, MARKDOWN_MARKS, type Marked, markOfKey } from "./markdown.ts"
 
 const mark = (id: string) => MARKDOWN_MARKS.find((mark) => mark.id === id)!
 

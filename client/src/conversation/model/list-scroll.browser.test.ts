@@ -3,7 +3,7 @@ import { createStore } from "zustand/vanilla"
 import type { Conversation } from "../engine/conversation.ts"
 import css from "../screen/list/message-list.module.css"
 import type { ChatMessage } from "../shared/message.ts"
-import { createListScroll } from "./list-place.ts"
+import { createListScroll } from "./list-scroll.ts"
 import type { RowMarks } from "./open-screen.ts"
 
 const message = (id: number, sender_id = 2) => ({ id, sender_id, meta: {} }) as ChatMessage
