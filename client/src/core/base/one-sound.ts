@@ -3,8 +3,8 @@
 const isHeard = (media: HTMLMediaElement) => !media.paused && !media.muted && !media.srcObject
 
 /** Pauses all that is heard, but for the one that has just begun. */
-export function silence(started?: HTMLMediaElement): void {
-  for (const media of document.querySelectorAll<HTMLMediaElement>("audio, video")) {
+export function silence(started?: HTMLMediaElement, root: ParentNode = document): void {
+  for (const media of root.querySelectorAll<HTMLMediaElement>("audio, video")) {
     if (media !== started && isHeard(media)) media.pause()
   }
 }

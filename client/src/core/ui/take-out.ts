@@ -1,21 +1,20 @@
 import { type RefObject, useLayoutEffect } from "react"
-import { hearIn } from "../base/one-sound.ts"
+import { hearIn, silence } from "../base/one-sound.ts"
 
-const played = (element: HTMLElement) =>
-  [...element.querySelectorAll<HTMLMediaElement>("audio, video")].filter(({ paused }) => !paused)
+/** The browser pauses what has left the page, a moment later. */
+const LEAVING_MS = 1000
 
-const playOn = (media: HTMLMediaElement[]) => {
-  for (const one of media) void one.play().catch(() => {})
-}
-
-/** Takes the element out of the page; what it plays goes on. Returns what puts it back. */
+/** Takes the element out of the page. Its cameras and moving previews go on, and fall silent. Returns what puts it back. */
 function takeOut(element: HTMLElement): () => void {
   const place = document.createComment("")
-  const playing = played(element)
+  silence(undefined, element)
   hearIn(element)
+  const signal = AbortSignal.timeout(LEAVING_MS)
+  for (const media of element.querySelectorAll<HTMLMediaElement>("audio, video")) {
+    const goOn = () => void media.play().catch(() => {})
+    if (!media.paused && (media.srcObject || media.loop)) media.addEventListener("pause", goOn, { once: true, signal })
+  }
   element.replaceWith(place)
-  // The browser pauses what leaves the page, though not at once.
-  setTimeout(playOn, 0, playing)
   return () => place.replaceWith(element)
 }
 
