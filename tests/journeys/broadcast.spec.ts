@@ -60,8 +60,15 @@ test("a broadcast goes on for those who come late, lose the network, tip and buy
   await boris.page.keyboard.press("Enter")
   await expect(anna.page.getByText("Браво!")).toBeVisible()
   await button(boris.page, "Донат").click()
-  await button(boris.page, "Отправить 50 USDT VLM").click()
-  await expect(anna.page.getByText("+50 USDT VLM").first()).toBeVisible()
+  await vera.page.request.post("/api/vlm/transfer", {
+    headers: headers(vera),
+    data: { to: boris.user.username, asset: "VLM", amount: 60 },
+  })
+  await boris.page.getByLabel("Сумма").fill("101")
+  await button(boris.page, "Отправить 101 USDT VLM").click()
+  await boris.page.getByLabel("Пароль").fill(boris.password)
+  await boris.page.keyboard.press("Enter")
+  await expect(anna.page.getByText("+101 USDT VLM").first()).toBeVisible()
 
   await button(boris.page, /Приват/).click()
   await button(boris.page, /^Позвать/).click()

@@ -57,9 +57,10 @@ test("money moves once, however many answers get lost", async ({ person, service
     await sheet.getByRole("button", { name: "Перевести 10,5 USDT VLM" }).click()
     await confirm(page, "Подтвердите перевод", "Перевести")
   }
-  // The sheet is closed and filled in anew: it is the same payment all the same.
+  // The app is started anew, as people do then: it is the same payment all the same.
   await pressTwice(anna.page, "/api/vlm/transfer", transfer, async () => {
-    await anna.page.keyboard.press("Escape")
+    await anna.page.reload()
+    await openTab(anna, "Кошелёк")
     await transfer()
   })
   await hasSaid(anna.page, "Отправлено 10,5 USDT VLM")

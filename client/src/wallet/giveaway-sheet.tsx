@@ -56,13 +56,13 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
     (balance === undefined || lackingOf(amount, balance) === 0)
 
   const [start, starting] = useAction(async () => {
-    const giveaway = await startGiveaway(body).catch((error: ApiError) => {
+    const reply = await startGiveaway(body).catch((error: ApiError) => {
       if (!isGiveawayAwaited(body)) throw error
       toast(`${error.message}. Раздача начнётся сама, как только связь вернётся`, "info")
     })
-    if (!giveaway) return isMounted() && onClose()
+    if (!reply) return isMounted() && onClose()
     toast(`Раздача на ${fmtCoin(amount)} запущена`, "success")
-    onCreated?.(giveaway)
+    onCreated?.(reply.giveaway)
   })
   const share = amount > 0 && people > 0 ? ` · ~${fmtVlm(amount / people, 2)} каждому` : ""
   return (

@@ -5,7 +5,7 @@ import { parseServerTime } from "@/core/base/dates.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Chevron, Icon, Row, Sheet } from "@/core/ui/kit.ts"
+import { Chevron, Icon, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
 import { PremiumPanel } from "@/screens.ts"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import css from "./premium.module.css"
@@ -66,7 +66,7 @@ export function PremiumBanner({ premium }: { premium: Premium }) {
 
 /** Opened by the banner it stays after a purchase; as an offer on the way to something else it makes way. */
 export function PremiumSheet({ premium }: { premium: Premium }) {
-  const { wallet, reload: reloadWallet } = useWallet()
+  const { wallet, err, reload: reloadWallet } = useWallet()
   const setUser = useApp((app) => app.setUser)
   const { sheet, closeSheet } = premium
   if (!sheet) return null
@@ -88,7 +88,7 @@ export function PremiumSheet({ premium }: { premium: Premium }) {
           Premium покупается отдельно, за USDT VLM.
         </p>
       )}
-      <PremiumPanel wallet={wallet} onChanged={onChanged} />
+      {wallet ? <PremiumPanel wallet={wallet} onChanged={onChanged} /> : <Waiting error={err} onRetry={reloadWallet} />}
     </Sheet>
   )
 }

@@ -1,49 +1,63 @@
-import { onAccountWipe } from "@/core/base/wipe.ts"
+import { keptRequests } from "@/conversation/shared/kept-requests.ts"
 import { type ApiError, api, newSendId as idem } from "@/core/net/api.ts"
-import { isSettled, oneEffect } from "@/core/net/one-effect.ts"
+import { isSettled } from "@/core/net/one-effect.ts"
 
 export { idem }
 
-const KEEP_MS = 10 * 60_000
+const AGAIN_MS = 10 * 60_000
+/** Soon after that the service forgets what it has answered: a repeat would be paid anew. */
+const KEEP_MS = 20 * 3600_000
 
-interface Payment {
-  once: ReturnType<typeof oneEffect>
+interface Press {
+  idemKey: string
+  /** Milliseconds since 1970. */
   at: number
-  /** The last try got none. */
-  unanswered?: boolean
+  /** To what, the first time. */
+  agreed?: object
 }
 
-const payments = new Map<string, Payment>()
-onAccountWipe(() => payments.clear())
+/** Payments without an answer, by path and body. */
+const presses = keptRequests<Press>("payments")
+const nameOf = (path: string, body: object) => JSON.stringify([path, body])
+const isOlder = ({ at }: Press, ms: number) => Date.now() - at > ms
 
-function knownPayment(name: string): Payment | undefined {
-  const known = payments.get(name)
-  // The device's clock may be set meanwhile.
-  return known && performance.now() - known.at < KEEP_MS ? known : undefined
+function freshPress(name: string): Press | undefined {
+  const press = presses.read()[name]
+  return press && !isOlder(press, AGAIN_MS) ? press : undefined
+}
+
+/** `proof`: takes the place of the question for the password. */
+async function send<T>(name: string, { idemKey, agreed }: Press, proof?: { auth_key: string }): Promise<T> {
+  const [path, body] = JSON.parse(name) as [string, object]
+  try {
+    const fields = { ...body, ...agreed, idempotency_key: idemKey, ...proof }
+    const reply = await api<T>(path, { method: "POST", body: fields, idemKey })
+    presses.keep(name, null)
+    return reply
+  } catch (error) {
+    if (isSettled(error as ApiError)) presses.keep(name, null)
+    throw error
+  }
 }
 
 /**
  * The way of everything that costs money: `payOnce("/api/vlm/transfer", { to, amount })`. Whoever reads "no connection"
- * opens the sheet again and presses once more, to pay once: within ten minutes the same payment is the same request.
- * Another sum or another person is another payment. `agreed`: what the person has agreed to with it, such as a price that
- * may rise. Until an answer comes, what they agreed to first counts: at the new price it would be paid a second time.
+ * opens the sheet again, or the whole app, and presses once more, to pay once: within ten minutes the same payment is the
+ * same request. Another sum or another person is another payment. `agreed`: what the person has agreed to with it, such as
+ * a price that may rise. Until an answer comes, what they agreed to first counts: at the new price it would be paid a
+ * second time.
  */
-export async function payOnce<T>(path: string, body: object, agreed: object = {}): Promise<T> {
-  const name = JSON.stringify([path, body])
-  const payment = knownPayment(name) ?? { once: oneEffect(idem), at: 0 }
-  payment.at = performance.now()
-  payments.set(name, payment)
+export async function payOnce<T>(path: string, body: object, agreed?: object): Promise<T> {
+  const name = nameOf(path, body)
+  for (const [old, press] of Object.entries(presses.read())) if (isOlder(press, KEEP_MS)) presses.keep(old, null)
+  const known = freshPress(name)
+  const press = { ...(known ?? { idemKey: idem(), agreed }), at: Date.now() }
+  presses.keep(name, press)
   try {
-    const reply = await payment.once(
-      path,
-      (idemKey, first) =>
-        api<T>(path, { method: "POST", body: { ...body, ...first, idempotency_key: idemKey }, idemKey }),
-      async () => agreed,
-    )
-    payment.unanswered = false
-    return reply
+    return await send<T>(name, press)
   } catch (error) {
-    payment.unanswered = !isSettled(error as Partial<ApiError>)
+    // It got no further than the question for the password.
+    if (!known && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
     throw error
   }
 }
@@ -52,5 +66,20 @@ export async function payOnce<T>(path: string, body: object, agreed: object = {}
  * Whether the payment may have gone through unseen. The balance is lower then: whoever looks whether it suffices must let
  * the person press again all the same.
  */
-export const isUnanswered = (path: string, body: object): boolean =>
-  knownPayment(JSON.stringify([path, body]))?.unanswered === true
+export const isUnanswered = (path: string, body: object): boolean => freshPress(nameOf(path, body)) !== undefined
+
+/** A payment that nobody has heard of since. */
+export interface OpenPayment<B, T> {
+  body: B
+  /** The person has pressed just now, and may not be asked for it again. */
+  isFresh: boolean
+  /** The same request once more. */
+  repeat(proof?: { auth_key: string }): Promise<T>
+}
+
+export const openPayments = <B, T>(path: string): OpenPayment<B, T>[] =>
+  Object.entries(presses.read()).flatMap(([name, press]) => {
+    const [at, body] = JSON.parse(name) as [string, B]
+    if (at !== path || isOlder(press, KEEP_MS)) return []
+    return [{ body, isFresh: !isOlder(press, AGAIN_MS), repeat: (proof) => send<T>(name, press, proof) }]
+  })
