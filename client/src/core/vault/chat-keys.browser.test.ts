@@ -132,6 +132,14 @@ test("in a direct chat only the other side gives a key, and it stays the one tha
   // The record showed another public key for a moment.
   const later = (await fetched(entry(2, boris, other)))!
   expect([later.version, text(later.ring)]).toEqual([1, text([key, other])])
+
+  // Called a group, as a device that has just started would hear it.
+  tab.close()
+  tab = await openTab()
+  await signIn(tab, anna)
+  const group = { ...chat, type: "group", members: [carol.user], key: entry(3, carol, other) } as Chat
+  for (const find of [tab.recordedChatKey, tab.fetchChatKey]) await find(group).catch(() => {})
+  expect((await tab.localChatKey(group))!.version).toBe(1)
 })
 
 test("a key that arrives behind the lock is stored when the lock opens", async () => {

@@ -14,6 +14,7 @@ import {
   pairKey,
   unsealFrom,
 } from "../base/crypto.ts"
+import { onAccountWipe } from "../base/wipe.ts"
 import { type ApiError, api } from "../net/api.ts"
 import { getAccountId } from "../net/session.ts"
 import {
@@ -64,22 +65,41 @@ export function toChatKey(ring: ChatKeyRing): ChatKey {
 
 const isSealed = (stored: StoredRing): stored is { s: Sealed } => !!stored && "s" in stored
 
-function readRing(stored: StoredRing | undefined, deviceKey: Uint8Array | null): ChatKeyRing {
-  if (!stored) return new Map()
-  if (ArrayBuffer.isView(stored)) return new Map([[1, stored]])
-  if (!isSealed(stored)) return new Map(stored.ring)
-  if (!deviceKey) return new Map()
-  try {
-    const { ring } = decryptJson<{ ring: [number, string][] }>(deviceKey, stored.s)
-    return new Map(ring.map(([version, key]) => [Number(version), base64.dec(key)]))
-  } catch {
-    return new Map()
-  }
+interface SealedRing {
+  ring: [number, string][]
+  /** The keys of a chat between two. */
+  direct?: boolean
 }
 
-function sealRing(ring: ChatKeyRing, deviceKey: Uint8Array): StoredRing {
-  return { s: encryptJson(deviceKey, { ring: [...ring].map(([version, key]) => [version, base64.enc(key)]) }) }
+function openRing(
+  stored: StoredRing | undefined,
+  deviceKey: Uint8Array | null,
+): { ring: ChatKeyRing; direct?: boolean } {
+  if (!stored) return { ring: new Map() }
+  if (ArrayBuffer.isView(stored)) return { ring: new Map([[1, stored]]) }
+  if (!isSealed(stored)) return { ring: new Map(stored.ring) }
+  if (!deviceKey) return { ring: new Map() }
+  try {
+    const { ring, direct } = decryptJson<SealedRing>(deviceKey, stored.s)
+    return { ring: new Map(ring.map(([version, key]) => [Number(version), base64.dec(key)])), direct }
+  } catch {
+    return { ring: new Map() }
+  }
 }
+const readRing = (...from: Parameters<typeof openRing>): ChatKeyRing => openRing(...from).ring
+
+function sealRing(ring: ChatKeyRing, deviceKey: Uint8Array, direct?: boolean): StoredRing {
+  const keys = [...ring].map(([version, key]): [number, string] => [version, base64.enc(key)])
+  return { s: encryptJson(deviceKey, { ring: keys, direct } satisfies SealedRing) }
+}
+
+/**
+ * Chats between two, as their keys tell. Called a group for a moment, such a chat would take new keys from anybody whom
+ * the server names.
+ */
+const directChats = new Set<number>()
+onAccountWipe(() => directChats.clear())
+const asKnown = (chat: Chat): Chat => (directChats.has(chat.id) ? { ...chat, type: "direct" } : chat)
 
 const sameRing = (a: ChatKeyRing, b: ChatKeyRing) =>
   a.size === b.size && [...a].every(([version, key]) => sameBytes(key, b.get(version) ?? new Uint8Array()))
@@ -106,10 +126,11 @@ async function localRing(chatId: number): Promise<ChatKeyRing> {
   await deviceKeyState()
   const read = await transact(
     ["kv", "chatKeys"],
-    async (kv, chatKeys) => readRing(await chatKeys.get(chatId), await deviceKeyIn(kv)),
+    async (kv, chatKeys) => openRing(await chatKeys.get(chatId), await deviceKeyIn(kv)),
     "readonly",
   )
-  const ring = chatRings.get(chatId) ?? read
+  if (read.direct) directChats.add(chatId)
+  const ring = chatRings.get(chatId) ?? read.ring
   if (ring.size) chatRings.set(chatId, ring)
   return ring
 }
@@ -126,7 +147,7 @@ async function saveRings(): Promise<void> {
       // Forgotten since: the chat is left or the account signed out.
       if (chatRings.get(chatId) !== ring) continue
       keepOld(ring, readRing(await chatKeys.get(chatId), deviceKey).values())
-      await chatKeys.put(sealRing(ring, deviceKey), chatId)
+      await chatKeys.put(sealRing(ring, deviceKey, directChats.has(chatId)), chatId)
     }
     return true
   })
@@ -231,12 +252,13 @@ export async function hasChatKey(chatId: number): Promise<boolean> {
 
 /** Null for a bot chat, which has no key. Fails when no key can be had at all. */
 export async function fetchChatKey(
-  chat: Chat,
+  told: Chat,
   { versions = [], timeout }: FetchKeyOptions = {},
 ): Promise<ChatKey | null> {
-  if (chat.type === "bot" && !(await hasChatKey(chat.id))) return null
+  if (told.type === "bot" && !(await hasChatKey(told.id))) return null
   const identity = await requireIdentity()
-  const before = await localRing(chat.id)
+  const before = await localRing(told.id)
+  const chat = asKnown(told)
   const listed = await api<ChatKeysReply>(`/api/chats/${chat.id}/keys`, { timeout }).then(
     (reply) => reply.keys ?? [],
     () => [],
@@ -264,7 +286,9 @@ export async function fetchChatKey(
     ring = new Map([...opened, ...local])
   }
   if (!ring.size) throw new Error(entries.length ? "Не найден открытый ключ отправителя" : "Ключ чата недоступен")
-  if (!sameRing(ring, local)) await saveKeyRing(chat.id, ring)
+  const isNews = chat.type === "direct" && !directChats.has(chat.id)
+  if (isNews) directChats.add(chat.id)
+  if (isNews || !sameRing(ring, local)) await saveKeyRing(chat.id, ring)
   return toChatKey(ring)
 }
 
@@ -281,15 +305,17 @@ export async function localChatKey(chat: Chat): Promise<ChatKey | null> {
 }
 
 /** Adds the key that the chat's record brings. A device that just signed in would else ask for the keys of every chat. */
-export async function recordedChatKey(chat: Chat): Promise<ChatKey | null> {
-  const { key } = chat
+export async function recordedChatKey(told: Chat): Promise<ChatKey | null> {
+  const { key } = told
   if (!key) return null
   const identity = await requireIdentity()
-  const before = await localRing(chat.id)
+  const before = await localRing(told.id)
+  const chat = asKnown(told)
   if (before.has(key.key_version ?? 1)) return null
   const opened = await openEntries(identity, chat, [key])
   if (!opened.size || heldIdentity() !== identity) return null
   const local = chatRings.get(chat.id) ?? before
+  if (chat.type === "direct") directChats.add(chat.id)
   const ring = chat.type === "direct" ? directRing(local, opened) : new Map([...opened, ...local])
   // The record brings it again: nobody has to wait for the disk.
   void saveKeyRing(chat.id, ring)
