@@ -26,7 +26,8 @@ export function giveBackIntros(app: Service): void {
   for (const intro of intros.values()) {
     const { status, until, from_id, to_id } = intro
     if (status !== "pending") continue
-    const isThere = cards.get(from_id) && cards.get(to_id) && !isBlockedBetween(app, from_id, to_id)
+    const areThere = [from_id, to_id].every((id) => cards.get(id) && app.accounts.users.get(id))
+    const isThere = areThere && !isBlockedBetween(app, from_id, to_id)
     if (!isThere || until <= app.clock.now()) giveBack(app, intro, "expired")
   }
 }

@@ -120,6 +120,12 @@ test("a paid first message costs only when it is accepted", async () => {
   expect(await purse(vera)).toEqual([98, 0, 98])
   const { items } = await vera.call<HistoryReply>("GET", "/api/vlm/history")
   expect(items.map(({ type }) => type)).toEqual(["dating_intro_settle", "deposit"])
+
+  const gone = await newcomer("Орёл")
+  await write(vera, gone)
+  app.accounts.removeUser(gone.user)
+  app.clock.advance(1)
+  expect(await purse(vera)).toEqual([98, 0, 98])
 })
 
 test("who likes somebody stays unknown until the likes are open", async () => {

@@ -4,6 +4,7 @@ import type { WalletRecord } from "../../contract/wallet.ts"
 import { expect, hasSaid, loseAnswer, type Person, test } from "../harness/page.ts"
 
 const LOST = "Нет соединения с сервером"
+const match = (page: Page) => page.getByRole("dialog", { name: "💘 У вас матч!" })
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name })
 const openTab = (page: Page, name: string) =>
   page.getByRole("group", { name: "Раздел" }).getByRole("button", { name }).click()
@@ -30,7 +31,7 @@ async function showSelf({ page }: Person, gender: string, about: string) {
   const photo = { name: "Я.jpg", mimeType: "image/jpeg", buffer }
   await loseAnswer(page, "**/api/dating/photos")
   await page.getByLabel("Добавить").setInputFiles(photo)
-  await hasSaid(page, LOST)
+  await hasSaid(page, /Нет соединения|Связь прервалась/)
   await page.getByLabel("Добавить").setInputFiles(photo)
   await hasSaid(page, "Фото добавлено")
   await expect(button(page, "Позже")).toHaveCount(1)
@@ -93,14 +94,14 @@ test("two find each other and talk; a third pays to write first, only once, and 
   await about.fill("Люблю горы и ")
   await lookFor(boris, "Анна", "Вера")
   await button(boris, "Нравится").dblclick()
-  await expect(boris.getByRole("dialog", { name: "💘 У вас матч!" })).toBeVisible()
+  await expect(match(boris)).toBeVisible()
   await expect(button(anna, "Матчи · 1")).toBeVisible()
   await about.pressSequentially("море")
   await expect(about).toHaveValue("Люблю горы и море")
   await about.blur()
-  await anna.getByRole("dialog", { name: "💘 У вас матч!" }).getByRole("button", { name: "Позже" }).click()
+  await match(anna).getByRole("button", { name: "Позже" }).click()
 
-  await button(boris, "Написать").click()
+  await match(boris).getByRole("button", { name: "Написать" }).click()
   await boris.getByPlaceholder(/^Сообщение/).fill("Привет! Какие горы любите?")
   await boris.keyboard.press("Enter")
   await button(anna, "Чат").last().click()
