@@ -7,7 +7,11 @@ import { build, type Connect, loadEnv, type Plugin, type Rolldown } from "vite"
 
 const PUBLIC = resolve(import.meta.dirname, "../public")
 const WORKER = "sw.ts"
-const isScript = (name: string) => /\.ts$/.test(name) && !/\.(test|d)\.ts$/.test(name)
+/** A folder's script bears its name; whatever else lies there is a part of it. */
+const isScript = (path: string) => {
+  const [name = "", folder] = path.split(sep).reverse()
+  return /\.ts$/.test(name) && !/\.(test|d)\.ts$/.test(name) && (!folder || name === `${folder}.ts`)
+}
 
 const originOf = (address = "") => (URL.canParse(address) ? new URL(address).origin : "")
 
@@ -107,14 +111,14 @@ export function publicFiles(): Plugin {
     async generateBundle() {
       const entries = await readdir(PUBLIC, { recursive: true, withFileTypes: true })
       for (const entry of entries) {
-        if (!entry.isFile() || !isScript(entry.name) || entry.name === WORKER) continue
         const file = join(entry.parentPath, entry.name)
+        if (!entry.isFile() || !isScript(relative(PUBLIC, file)) || entry.name === WORKER) continue
         const fileName = file.slice(PUBLIC.length + 1).replace(/\.ts$/, ".js")
         this.emitFile({ type: "asset", fileName, source: await standalone(file) })
       }
     },
     async writeBundle() {
-      await cp(PUBLIC, outDir, { recursive: true, filter: (source) => !source.endsWith(".ts") })
+      await cp(PUBLIC, outDir, { recursive: true, filter: (source) => !/\.tsx?$/.test(source) })
       // Last of all: it lists the others.
       const files = JSON.stringify(await keptFiles(outDir))
       await writeFile(join(outDir, "sw.js"), await standalone(join(PUBLIC, WORKER), { FILES: files }))
@@ -122,6 +126,8 @@ export function publicFiles(): Plugin {
     configureServer(server) {
       const serve: Connect.NextHandleFunction = async (request, response, next) => {
         const path = request.url?.split("?")[0] ?? ""
+        // The same page for every order.
+        if (/^\/pay\/[^.]+$/.test(path)) request.url = "/pay/index.html"
         const source = join(PUBLIC, path.replace(/\.js$/, ".ts"))
         if (!path.endsWith(".js") || !source.startsWith(PUBLIC) || !existsSync(source)) return next()
         response.setHeader("Content-Type", "text/javascript; charset=utf-8")

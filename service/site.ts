@@ -1,6 +1,6 @@
 import { createReadStream } from "node:fs"
 import { readFile, stat } from "node:fs/promises"
-import { join, normalize, resolve, sep } from "node:path"
+import { extname, join, normalize, resolve, sep } from "node:path"
 import { Readable } from "node:stream"
 import { promisify } from "node:util"
 import { brotliCompress, constants, gzip } from "node:zlib"
@@ -55,6 +55,10 @@ export function site({ http, options }: Service) {
 
     const file =
       (await find(place)) ??
+      // The same page for every order.
+      (place.startsWith(join(root, "pay") + sep) && !extname(place)
+        ? await find(join(root, "pay/index.html"))
+        : null) ??
       (await find(join(place, "index.html"))) ??
       // Addresses inside the client; a missing file must stay missing.
       (/\.\w+$|^\/(assets|download)\//.test(path) ? null : await find(join(root, "index.html")))

@@ -3,7 +3,7 @@ import type { UserRecord } from "../base/accounts.ts"
 import { LARGEST_FORM } from "../base/attachments.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
-import { type Service, shared } from "../base/service.ts"
+import type { Service } from "../base/service.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { balanceOf, MILLION } from "../people/balances.ts"
 import { confirmDecision, decide, release, reverse } from "./decisions.ts"
@@ -21,6 +21,7 @@ import {
 } from "./order-records.ts"
 import { needsDecision } from "./order-rules.ts"
 import { orderFor } from "./order-views.ts"
+import { shopOrderOf } from "./shop-records.ts"
 
 const CASE = "/api/p2p/mod/orders/:id{[0-9]+}"
 const HISTORY = 20
@@ -40,6 +41,7 @@ function sidesOf(app: Service, readerId: number, order: OrderRecord): P2PCaseInf
   const purchases = buyer_id === null ? [order] : purchasesOf(app)(buyer_id)
   const listing = listingsTable(app).get(seller_id)
   const seller = personOf(app, readerId, seller_id)
+  const shop = shopOrderOf(app, order.id)
   const buyer = buyer_id === null ? undefined : personOf(app, readerId, buyer_id)
   return {
     seller: {
@@ -55,7 +57,7 @@ function sidesOf(app: Service, readerId: number, order: OrderRecord): P2PCaseInf
       ...countsOf(purchases, "customer"),
       ...(buyer
         ? { kind: "user", user: buyer, since: buyer.created_at, blocked: Boolean(blockedBuyers(app).get(buyer.id)) }
-        : { kind: "shop", shop: merchant?.name }),
+        : { kind: "shop", shop: merchant?.name, ip: shop?.ip, devices: shop?.devices.length }),
     },
   }
 }
@@ -109,7 +111,8 @@ export function cases(app: Service) {
     decide(app, order, action, noteOf(body))
     const listing = listingsTable(app).get(order.seller_id)
     if (body.suspend_operator === true && listing) listingsTable(app).put({ ...listing, status: "off", online: false })
-    if (body.block_customer === true && order.buyer_id !== null) blockedBuyers(app).put({ id: order.buyer_id })
+    const buyer = order.buyer_id ?? shopOrderOf(app, order.id)?.ip
+    if (body.block_customer === true && buyer) blockedBuyers(app).put({ id: buyer })
   })
   http.post(`${CASE}/force-release`, ({ user, params, body }) => {
     const order = openCase(user, params.id)
@@ -142,11 +145,8 @@ export function cases(app: Service) {
   // No screen lists the cases: the one that waits longest is announced.
   sockets.onConnect(({ user, session }) => {
     const [next] = user.staff ? openCases(user) : []
-    if (!next || announced(app).has(session.id)) return
-    announced(app).add(session.id)
+    if (!next) return
     const notice = { text: `Спор по сделке #${next.id} ждёт решения`, order_id: next.id, case: true }
     clock.after(OPENS_MS, () => sockets.sendTo(user.id, "p2p:notice", () => notice, { onlySession: session.id }))
   })
 }
-
-const announced = shared(() => new Set<string>())

@@ -57,12 +57,13 @@ export function giveBack(app: Service, order: OrderRecord) {
   else refund(app, order.seller_id, held, { type: "p2p_unlock" })
 }
 
-/** Only frozen coins go to the buyer: all of them, or so many. */
+/** Only frozen coins go to the buyer, or to the shop that sold to them: all of them, or so many. */
 export function payOut(app: Service, order: OrderRecord, sum = order.held.sum) {
   const [part, rest] = cut(order.held, sum)
   Object.assign(order, { held: rest, released: part, paid_out: sum })
   // Bought for roubles, they can be sold again, but don't leave as USDT.
-  if (order.buyer_id !== null) give(app, order.buyer_id, { sum, type: "p2p_release" })
+  const receiver = order.buyer_id ?? order.merchant_id
+  if (receiver && sum > 0) give(app, receiver, { sum, type: "p2p_release" })
 }
 
 /** From the buyer to the seller again; refused when the buyer has spent them. */

@@ -35,6 +35,8 @@ export interface OrderRecord
   seller_id: number
   /** Null: a shop's customer. */
   buyer_id: number | null
+  /** The shop's account, which is paid when its customer has. */
+  merchant_id?: number
   /** Millionths, as all sums in coins here. */
   sum: number
   /** The seller's coins that are frozen for it now. */
@@ -78,5 +80,5 @@ export const orderMessages = ({ state }: Pick<Service, "state">) => state.table<
 export const messagesWithFile = shared((app) => orderMessages(app).index((message) => message.hash))
 export const messagesOf = shared((app) => orderMessages(app).index((message) => message.order_id))
 
-/** By user id: a moderator has closed the exchange to them. */
-export const blockedBuyers = ({ state }: Pick<Service, "state">) => state.table<{ id: number }>("p2p_blocked")
+/** By user id, and by the address of a shop's customer: a moderator has closed the exchange to them. */
+export const blockedBuyers = ({ state }: Pick<Service, "state">) => state.table<{ id: number | string }>("p2p_blocked")

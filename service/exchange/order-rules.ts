@@ -15,7 +15,15 @@ export const needsDecision = (order: Pick<OrderRecord, "status" | "mod_invited">
 
 type Stand = Pick<
   OrderRecord,
-  "status" | "confirm_due_at" | "late_until" | "appeal_until" | "decided_by" | "appealed_by" | "lost_by" | "mod_invited"
+  | "status"
+  | "kind"
+  | "confirm_due_at"
+  | "late_until"
+  | "appeal_until"
+  | "decided_by"
+  | "appealed_by"
+  | "lost_by"
+  | "mod_invited"
 >
 
 /** What a side may do now: the one table that the app, the shops' customers and every request go by. */
@@ -32,11 +40,13 @@ export function canDo(order: Stand, side: Side, now: ServerTime): OrderCan {
   // With a moderator invited each can still end it, in the other's favour.
   if (side === "operator") return { ...both, confirm: isActive(order), dispute: status === "paid" && !isModerated }
   const isUnconfirmed = status === "paid" && !isModerated && confirm_due_at <= now
+  // A shop's customer can say so at any time, on the payment page.
+  const canAdmitPaid = isUnconfirmed || isModerated || order.kind === "proc"
   return {
     ...both,
     pay: status === "awaiting_payment",
     cancel: status === "awaiting_payment",
     dispute: isUnconfirmed || (isOver && late_until > now),
-    admit: isUnconfirmed || status === "disputed" || (status === "paid" && isModerated),
+    admit: status === "disputed" || (status === "paid" && canAdmitPaid),
   }
 }

@@ -13,7 +13,7 @@ export const sideOf = (order: OrderRecord, userId: number): Side | null =>
 /** An order as one of its two sides may see it, or a moderator. */
 export function orderFor(app: Service, order: OrderRecord, userId: number): P2POrder {
   const { seller_id, buyer_id, sum, held, paid_out, terms, seen, ...more } = order
-  const { method_id, late_until, overdue, lost_by, closed_at, released, ...shown } = more
+  const { method_id, merchant_id, late_until, overdue, lost_by, closed_at, released, ...shown } = more
   const side = sideOf(order, userId)
   const last = messagesOf(app)(order.id).at(-1)
   const buyer = buyer_id === null ? null : personOf(app, userId, buyer_id)

@@ -1,5 +1,5 @@
 import { fmtCoin, fmtRubExact } from "../../client/src/wallet/shared/money.ts"
-import type { OrderAction } from "../../contract/p2p.ts"
+import type { OrderAction, P2PSender } from "../../contract/p2p.ts"
 import { serverTime } from "../base/clock.ts"
 import { Failure } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
@@ -19,7 +19,10 @@ export const inMinutes = (app: Service, minutes: number) => serverTime(app.clock
 
 const coins = (sum: number) => fmtCoin(sum / MILLION)
 
-/** Keeps what has changed, writes it into the chat and tells both sides. */
+/**
+ * Keeps what has changed, writes it into the chat and tells both sides. A shop's customer reads the note too, and knows
+ * nothing of coins.
+ */
 export function keep(app: Service, order: OrderRecord, note: string) {
   order.updated_at = app.clock.stamp()
   ordersTable(app).put(order)
@@ -27,7 +30,7 @@ export function keep(app: Service, order: OrderRecord, note: string) {
   app.sockets.sendTo(partiesOf(order), "p2p:order", () => ({ id: order.id }))
 }
 
-type Terms = Pick<
+export type Terms = Pick<
   OrderRecord,
   "seller_id" | "sum" | "pay_total_rub" | "percent" | "terms" | "requisites" | "method_id" | "payer"
 >
@@ -37,7 +40,7 @@ export function takeSeller(app: Service, order: OrderRecord, terms: Terms) {
   const expires_at = inMinutes(app, RULES.p2p.pay_window_min)
   Object.assign(order, terms, { status: "awaiting_payment", expires_at })
   freezeFor(app, order)
-  keep(app, order, `Монеты продавца заморожены. Покупатель переводит ${fmtRubExact(order.pay_total_rub)}.`)
+  keep(app, order, `Сумма зарезервирована. Ждём перевод: ${fmtRubExact(order.pay_total_rub)}.`)
   notify(app, order.seller_id, order, `Новая сделка #${order.id}: вам переведут ${fmtRubExact(order.pay_total_rub)}`)
 }
 
@@ -62,21 +65,21 @@ function close(app: Service, order: OrderRecord, status: Outcome, note: string) 
   finish(app, order, status, note)
 }
 
-function openDispute(app: Service, order: OrderRecord, by: Side | "system", note: string) {
+function openDispute(app: Service, order: OrderRecord, by: P2PSender, note: string) {
   const isLate = !isActive(order)
   // Whatever was sold or spent since is missing: it can't be handed out before it is there again.
   if (isLate) freezeFor(app, order)
   order.dispute = { ...(isLate && { kind: "late" }), note, opened_by: by, at: app.clock.stamp() }
   Object.assign(order, { status: "disputed", late_until: undefined, closed_at: undefined })
   keep(app, order, "Открыт спор. Приложите в чате чек или выписку: решение примет модератор.")
+  const opener = by === "operator" ? order.seller_id : by === "customer" ? order.buyer_id : null
   for (const userId of partiesOf(order)) {
-    const isOwn = by !== "system" && userId === (by === "operator" ? order.seller_id : order.buyer_id)
-    if (!isOwn) notify(app, userId, order, `По сделке #${order.id} открыт спор`)
+    if (userId !== opener) notify(app, userId, order, `По сделке #${order.id} открыт спор`)
   }
   callModerators(app, order, `Спор по сделке #${order.id} ждёт решения`)
 }
 
-const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, side: Side, note: string) => void>> = {
+const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, by: P2PSender, note: string) => void>> = {
   pay(app, order) {
     Object.assign(order, {
       status: "paid",
@@ -92,53 +95,60 @@ const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, si
     if (!freezeFor(app, order)) throw needVlm(order.sum - order.held.sum, order.sum)
     const listing = listingsTable(app).get(order.seller_id)
     if (listing?.strikes && !order.overdue) listingsTable(app).put({ ...listing, strikes: 0 })
-    close(app, order, "completed", "Продавец подтвердил, что деньги пришли. Монеты ушли покупателю.")
+    close(app, order, "completed", "Перевод подтверждён, сделка завершена.")
     notify(app, order.buyer_id, order, `Сделка #${order.id} завершена: вам зачислено ${coins(order.paid_out!)}`)
   },
   dispute: openDispute,
   admit(app, order) {
-    close(app, order, "cancelled", "Покупатель сообщил, что не переводил деньги. Монеты вернулись продавцу.")
+    close(app, order, "cancelled", "Покупатель сообщил, что не переводил деньги. Сделка отменена.")
     notify(app, order.seller_id, order, `Сделка #${order.id} отменена: покупатель не платил`)
   },
   cancel(app, order) {
     order.late_until = inMinutes(app, RULES.p2p.late_hours * 60)
-    close(app, order, "cancelled", "Покупатель отменил сделку. Монеты вернулись продавцу.")
+    close(app, order, "cancelled", "Покупатель отменил сделку.")
     notify(app, order.seller_id, order, `Сделка #${order.id} отменена покупателем`)
   },
   invite(app, order) {
     order.mod_invited = true
-    keep(app, order, "Приглашён модератор. Время остановлено, монеты заморожены.")
+    keep(app, order, "Приглашён модератор. До его решения время не идёт.")
     callModerators(app, order, `В сделку #${order.id} позвали модератора`)
   },
-  appeal(app, order, side, text) {
-    order.appealed_by = side
-    addMessage(app, order, { sender: side, text })
+  appeal(app, order, by, text) {
+    order.appealed_by = by
+    addMessage(app, order, { sender: by, text })
     keep(app, order, "Решение обжаловано: его пересмотрит модератор.")
     callModerators(app, order, `Решение по сделке #${order.id} обжаловано`)
   },
 }
 
-/** Every way to change an order ends here, whoever asks. */
-export function act(app: Service, order: OrderRecord, side: Side, action: OrderAction, note = "") {
+/** Every way to change an order ends here, whoever asks. `by`: a shop speaks for its customer. */
+export function act(
+  app: Service,
+  order: OrderRecord,
+  side: Side,
+  action: OrderAction,
+  note = "",
+  by: P2PSender = side,
+) {
   const run = ACTIONS[action]
   if (!run || !canDo(order, side, app.clock.stamp())[action]) {
     const isTooLate = action === "pay" && order.status === "expired"
     const text = isTooLate ? "Время на оплату вышло. Если перевели деньги — откройте спор" : "Сделка уже изменилась"
     throw new Failure(409, text, "ORDER_CHANGED")
   }
-  run(app, order, side, note)
+  run(app, order, by, note)
 }
 
 function expire(app: Service, order: OrderRecord) {
   order.late_until = serverTime(app.clock.now() + RULES.p2p.late_hours * HOUR)
-  close(app, order, "expired", "Время на оплату вышло. Монеты вернулись продавцу.")
+  close(app, order, "expired", "Время на оплату вышло.")
   const text = `Сделка #${order.id} истекла: покупатель не отметил оплату вовремя`
   for (const userId of partiesOf(order)) notify(app, userId, order, text)
 }
 
 function missConfirmation(app: Service, order: OrderRecord) {
   order.overdue = true
-  keep(app, order, "Продавец не подтвердил оплату вовремя. Покупатель может открыть спор.")
+  keep(app, order, "Перевод не подтверждён вовремя.")
   notify(app, order.buyer_id, order, `Сделка #${order.id}: продавец не подтвердил вовремя, можно открыть спор`)
   const listing = listingsTable(app).get(order.seller_id)
   if (!listing) return

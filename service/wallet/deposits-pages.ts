@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto"
 import { html } from "hono/html"
 import type { TonDepositInfo } from "../../contract/deposits.ts"
 import { notFound } from "../base/failure.ts"
+import { backTo, page } from "../base/pages.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { give, MILLION, readAmount } from "../people/balances.ts"
@@ -10,31 +11,6 @@ import { creditDeposit, depositTable } from "./deposits-store.ts"
 /** Nobody's: what is sent here for real would be lost. */
 const TON_ADDRESS = "UQ-local-service-never-send-any-real-money-here-"
 const FIRST_CODE = 100_000
-
-type Html = ReturnType<typeof html>
-
-async function page(title: string, body: Html): Promise<Response> {
-  const text = await html`<!doctype html>
-    <html lang="ru">
-      <head>
-        <meta charset="utf-8" />
-        <meta name="viewport" content="width=device-width, initial-scale=1" />
-        <title>${title}</title>
-        <link rel="stylesheet" href="/page.css" />
-        <style>
-          h1 { margin: 0; }
-          form { display: grid; gap: 16px; width: min(100%, 320px); }
-          button, input { width: 100%; border: 0; font: inherit; }
-          input { padding: 13px 16px; border-radius: 14px; background: var(--surface); color: var(--text); }
-        </style>
-      </head>
-      <body class="notice">${body}</body>
-    </html>`
-  return new Response(String(text), { headers: { "Content-Type": "text/html; charset=utf-8" } })
-}
-
-/** After it, a reload shows the page and pays nothing again. */
-const backTo = (location: string) => new Response(null, { status: 303, headers: { Location: location } })
 
 const inRubles = (rub: number) => `${rub.toLocaleString("ru-RU")} ₽`
 

@@ -1,0 +1,47 @@
+// What this browser remembers of an order. In a shop's frame there may be no storage at all, only a cookie of its own for
+// each shop; and in a sandbox not even that: then it lasts as long as the page.
+
+const segments = location.pathname.split("/").filter(Boolean)
+export const publicId = decodeURIComponent(segments.at(-1) ?? "")
+
+const MONTH = 30 * 24 * 3600
+const nameOf = (key: string) => `vm_pay_${key}_${publicId}`
+
+export function recall(key: string): string | null {
+  const name = nameOf(key)
+  try {
+    const stored = localStorage.getItem(name)
+    if (stored) return stored
+  } catch {}
+  try {
+    const start = `${encodeURIComponent(name)}=`
+    const cookie = document.cookie.split("; ").find((one) => one.startsWith(start))
+    return cookie ? decodeURIComponent(cookie.slice(start.length)) : null
+  } catch {
+    return null
+  }
+}
+
+/** Null forgets it. */
+export function remember(key: string, value: string | null): void {
+  const name = nameOf(key)
+  try {
+    if (value === null) localStorage.removeItem(name)
+    else localStorage.setItem(name, value)
+  } catch {}
+  try {
+    const age = value === null ? 0 : MONTH
+    const fields = `Path=/${segments.join("/")}; Max-Age=${age}; Secure; SameSite=None; Partitioned`
+    // biome-ignore lint/suspicious/noDocumentCookie: not every browser has the other interface
+    document.cookie = `${encodeURIComponent(name)}=${encodeURIComponent(value ?? "")}; ${fields}`
+  } catch {}
+}
+
+function newToken(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(32))
+  return [...bytes].map((byte) => byte.toString(16).padStart(2, "0")).join("")
+}
+
+/** Ties the order to this browser. */
+export const device = recall("dev") ?? newToken()
+remember("dev", device)
