@@ -81,7 +81,9 @@ test("only the payment page can be framed, whatever address leads to the client"
   for (const path of ["/", "/c/12", "/get/", "/pay/..%2f", "/pay/../index.html"]) {
     expect((await get(path)).headers, path).toMatchObject(guarded)
   }
-  const { text, headers } = await get("/pay/")
-  expect(text).toContain("<title>pay")
-  expect(Object.keys(headers)).not.toContain("content-security-policy")
+  for (const path of ["/pay/", "/pay/1a2b?embed=1"]) {
+    const { text, headers } = await get(path)
+    expect(text).toContain("<title>pay")
+    expect(Object.keys(headers)).not.toContain("content-security-policy")
+  }
 })

@@ -126,7 +126,7 @@ function Viewer({ url, name }: Picture) {
   return (
     <dialog ref={box} class="viewer" aria-label={name || "Фото"} onCancel={close}>
       <header>
-        <b>{name || "Фото"}</b>
+        <b class="name">{name || "Фото"}</b>
         <button type="button" onClick={() => download({ url, name })}>
           Сохранить
         </button>

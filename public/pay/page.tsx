@@ -23,7 +23,7 @@ function Steps({ at }: { at: number }) {
         const isPassed = index + 1 < at
         return (
           <li key={name} class={isPassed ? "passed" : ""} aria-current={index + 1 === at ? "step" : undefined}>
-            <b>{isPassed ? "✓" : index + 1}</b> {name}
+            <span>{isPassed ? "✓" : index + 1}</span> {name}
           </li>
         )
       })}
@@ -200,6 +200,11 @@ const PROMISE =
 function Page() {
   const [, draw] = useState(0)
   useLayoutEffect(() => watch(() => draw((count) => count + 1)), [])
+  const status = state.view?.order.status
+  // What is new stands at the top. Who types is not taken away from it.
+  useLayoutEffect(() => {
+    if (!document.activeElement?.matches("input, textarea")) scrollTo(0, 0)
+  }, [status, state.picked])
   const isShopsMatter = state.view?.order.dispute_mode === "merchant"
   return (
     <>
