@@ -163,7 +163,7 @@ test("a giveaway reaches its group although nobody waited for its answer, and is
     await losePaid(anna.page, "**/api/vlm/giveaways")
     await start(total)
     await prove()
-    await hasSaid(anna.page, "Нет соединения с сервером. Раздача начнётся сама")
+    await hasSaid(anna.page, "Раздача начнётся сама")
     await expect(giveaway).toHaveCount(0)
     await anna.page.unroute("**/api/vlm/giveaways")
     await anna.page.reload()

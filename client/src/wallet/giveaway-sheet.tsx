@@ -58,7 +58,7 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
   const [start, starting] = useAction(async () => {
     const reply = await startGiveaway(body).catch((error: ApiError) => {
       if (!isGiveawayAwaited(body)) throw error
-      toast(`${error.message}. Раздача начнётся сама, как только связь вернётся`, "info")
+      toast("Связь прервалась. Раздача начнётся сама, как только она вернётся", "info")
     })
     if (!reply) return isMounted() && onClose()
     toast(`Раздача на ${fmtCoin(amount)} запущена`, "success")
