@@ -1,4 +1,5 @@
 import type { ServerTime } from "./common.ts"
+import type { CasinoReferral } from "./partners.ts"
 
 // Sums are in whole units of the currency, with fractions. Times are ISO texts with "Z".
 
@@ -126,12 +127,6 @@ export interface CasinoSummary {
   referral: CasinoReferral
   consent: ConsentState
   stats: { turnover: number; rounds: number; won: number; biggest_win: number; best_multiplier: number }
-}
-
-export interface CasinoReferral {
-  /** The person's invitation. */
-  link?: string
-  pct?: number
 }
 
 /** POST "/api/casino/provider/launch" */
