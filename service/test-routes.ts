@@ -1,6 +1,7 @@
 import { serverTime } from "./base/clock.ts"
 import { pauseRelay } from "./base/ice.ts"
 import type { Service } from "./base/service.ts"
+import { appoint } from "./casino/partners.ts"
 import { changeHouse } from "./casino/players.ts"
 import { announceChat } from "./chats/chat-ops.ts"
 import { chatStore } from "./chats/chat-store.ts"
@@ -40,6 +41,8 @@ export function testRoutes(app: Service) {
   })
   // Pauses its games, or gives its rules a newer edition.
   http.open.post("/test/casino", ({ body }) => void changeHouse(app, body))
+  // Makes somebody a partner or an agent of the casino.
+  http.open.post("/test/partner", ({ body }) => appoint(app, body))
   // What only the service's own staff can do to a chat, such as `banned`.
   http.open.post("/test/chat", ({ body }) => {
     const { chat_id, ...fields } = body

@@ -10,6 +10,7 @@ import { personFor } from "../people/people.ts"
 import { startPending, withdrawPending } from "./approvals.ts"
 import { askToConfirm } from "./email.ts"
 import { loginFor, usernameFor } from "./handles.ts"
+import { findPromo } from "./invitations.ts"
 import { newRecoveryCode, recoveryHash } from "./recovery.ts"
 import { deviceOf, endSession, openSession, trustTable } from "./sessions.ts"
 
@@ -71,7 +72,7 @@ export function signIn(app: Service) {
       password,
       enc_identity_priv: body.enc_identity_priv as string,
       email: email || undefined,
-      ref: ref || undefined,
+      ref: ref && !findPromo(app, ref)?.off ? ref : undefined,
       recovery: { hash: recoveryHash(code), created_at: clock.stamp() },
     })
     askToConfirm(app, record, call.origin)

@@ -7,7 +7,7 @@ import type {
   DepositBonusReply,
   WheelSpinReply,
 } from "../../contract/casino.ts"
-import { findPromo } from "../account/invitations.ts"
+import { findPromo, inviterOf, PROMO_WHEEL } from "../account/invitations.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { type BalanceEntry, entryListeners, MILLION } from "../people/balances.ts"
@@ -80,8 +80,7 @@ export function bonusStateFor(app: Service, userId: number): CasinoBonusState {
   const all = bonusesOf(app)(userId)
   const current = currentBonus(app, userId)
   const aside = all.find(({ state }) => state === "aside")
-  const promoDays = findPromo(promo)?.wheel.days ?? DRUM_DAYS
-  const isNew = ageOf(app, userId) < promoDays * DAY
+  const isNew = ageOf(app, userId) < PROMO_WHEEL.days * DAY
   return {
     bonus: current ? bonusFor(current) : null,
     aside: aside ? asideFor(aside) : null,
@@ -110,12 +109,11 @@ export function bonusStateFor(app: Service, userId: number): CasinoBonusState {
     },
   }
 }
-const DRUM_DAYS = 7
 
 const notNow = (text: string) => new Failure(409, text, "BONUS_CLOSED")
 
 export function bonuses(app: Service) {
-  const { http, clock } = app
+  const { http, clock, accounts } = app
   clock.everySecond(() => moveBonuses(app))
 
   entryListeners(app).push(({ user_id, type, sum }) => {
@@ -164,10 +162,13 @@ export function bonuses(app: Service) {
 
   http.post("/api/casino/promo", ({ user, body }) => {
     checkAge(user)
-    const promo = findPromo(String(body.code ?? ""))
-    if (!promo) throw badInput("Такого промокода нет")
+    const promo = findPromo(app, String(body.code ?? ""))
+    if (!promo || promo.off || promo.owner_id === user.id) throw badInput("Такого промокода нет")
     if (!bonusStateFor(app, user.id).wheel!.can_promo) throw notNow("Промокод вводят один раз, до первой ставки")
-    changePlayer(app, user.id, { promo: promo.code })
+    changePlayer(app, user.id, { promo: promo.id })
+    // Whom they have named before stays their inviter.
+    const login = accounts.logins.get(user.id)
+    if (login && !inviterOf(app, user.id).inviter) accounts.logins.put({ ...login, ref: promo.id })
   })
 
   http.post("/api/casino/wheel/spin", ({ user }): WheelSpinReply => {

@@ -5,6 +5,7 @@ import { balanceOf, MILLION } from "../people/balances.ts"
 import { bonusStateFor } from "./bonuses.ts"
 import { lastBets } from "./feed.ts"
 import { gamesFor } from "./games.ts"
+import { referralFor } from "./partners.ts"
 import { checkAge, consentOf, houseOf, playerOf } from "./players.ts"
 import { betsOf, statsOf, turnoverOf } from "./rounds.ts"
 import { DEPOSIT, RATING, WELCOME } from "./terms.ts"
@@ -12,7 +13,7 @@ import { DEPOSIT, RATING, WELCOME } from "./terms.ts"
 export function lobby(app: Service) {
   const { http } = app
 
-  http.get("/api/casino", ({ user }): CasinoSummary => {
+  http.get("/api/casino", ({ user, origin }): CasinoSummary => {
     checkAge(user)
     return {
       balance: balanceOf(app, user.id) / MILLION,
@@ -21,7 +22,7 @@ export function lobby(app: Service) {
       bonus: bonusStateFor(app, user.id),
       bank: { paused: houseOf(app).paused },
       limits: { public_feed: playerOf(app, user.id).public_feed === true },
-      referral: {},
+      referral: referralFor(app, user, origin),
       consent: consentOf(app, user.id),
       stats: statsOf(app, user.id),
     }

@@ -1,5 +1,5 @@
 import type { ConsentState } from "../../contract/casino.ts"
-import { findPromo } from "../account/invitations.ts"
+import { inviterOf } from "../account/invitations.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { Failure } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
@@ -23,7 +23,7 @@ interface PlayerRecord {
 export const players = ({ state }: Service) => state.table<PlayerRecord>("casino_players")
 
 export const playerOf = (app: Service, userId: number): PlayerRecord =>
-  players(app).get(userId) ?? { id: userId, promo: findPromo(app.accounts.logins.get(userId)?.ref)?.code }
+  players(app).get(userId) ?? { id: userId, promo: inviterOf(app, userId).promo }
 
 export const changePlayer = (app: Service, userId: number, change: Partial<PlayerRecord>) =>
   players(app).put({ ...playerOf(app, userId), ...change })
@@ -58,4 +58,6 @@ export function checkAge({ adult }: UserRecord) {
 
 /** "2026-12" in Moscow, where the casino's months begin. */
 export const monthOf = (ms: number) => new Date(ms + 3 * 3600_000).toISOString().slice(0, 7)
+export const monthName = (month: string) =>
+  new Date(`${month}-01T00:00:00Z`).toLocaleDateString("ru-RU", { month: "long", timeZone: "UTC" })
 export const isoTime = (ms: number) => new Date(ms).toISOString()

@@ -46,6 +46,16 @@ const openRounds = shared((app) => rounds(app).index(({ settled }) => settled))
 const months = ({ state }: Service) => state.table<MonthRecord>("casino_months")
 export const monthsIn = shared((app) => months(app).index(({ month }) => month))
 
+const monthsOf = shared((app) => months(app).index(({ user_id }) => user_id))
+
+/** What the house has won of somebody's own money in a month, or since they play. */
+export function incomeIn(app: Service, userId: number, month: string) {
+  const { staked = 0, won = 0 } = months(app).get(`${month} ${userId}`) ?? {}
+  return staked - won
+}
+export const incomeOf = (app: Service, userId: number) =>
+  monthsOf(app)(userId).reduce((sum, { staked, won }) => sum + staked - won, 0)
+
 export const turnoverOf = (app: Service, userId: number) =>
   months(app).get(`${monthOf(app.clock.now())} ${userId}`)?.staked ?? 0
 

@@ -1,8 +1,8 @@
 import type { ServerTime } from "../../contract/common.ts"
 import type { TraderReferral } from "../../contract/p2p.ts"
+import { inviterOf } from "../account/invitations.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { serverTime } from "../base/clock.ts"
-import { nameOf } from "../base/input.ts"
 import { RULES } from "../base/rules.ts"
 import { type Service, shared } from "../base/service.ts"
 import { give, MILLION } from "../people/balances.ts"
@@ -28,26 +28,21 @@ const PAYOUT_UTC = "09:00:00"
 const shares = ({ state }: Pick<Service, "state">) => state.table<ShareRecord>("p2p_shares")
 const sharesOf = shared((app) => shares(app).index((share) => share.user_id))
 
-const inviterOf = (app: Service, userId: number | null) => {
-  const { ref } = app.accounts.logins.get(userId ?? 0) ?? {}
-  return ref ? app.accounts.byUsername(nameOf(ref)) : undefined
-}
-
 const installsOf = (app: Service, userId: number) =>
   app.accounts.sessionsOf(userId).flatMap(({ install }) => install ?? [])
 
 /** Whoever has invited the seller gets a share of the sale. */
 export function shareSale(app: Service, { id, seller_id, buyer_id, sum }: OrderRecord) {
   const seller = app.accounts.users.get(seller_id)
-  const inviter = inviterOf(app, seller_id)
-  if (!seller || !inviter || inviter.id === seller_id) return
+  const { inviter } = inviterOf(app, seller_id)
+  if (!seller || !inviter) return
   const months = RULES.p2p.ref_months
   if (Date.parse(seller.created_at) + months * 30 * DAY < app.clock.now()) return
   const devices = new Set(installsOf(app, seller_id))
   const skipped =
     buyer_id !== null &&
     (buyer_id === inviter.id ||
-      inviterOf(app, buyer_id)?.id === inviter.id ||
+      inviterOf(app, buyer_id).inviter?.id === inviter.id ||
       installsOf(app, buyer_id).some((install) => devices.has(install)))
   const share = Math.round((sum * RULES.p2p.ref_pct) / 100)
   shares(app).put({ id, user_id: inviter.id, sum: share, at: app.clock.stamp(), skipped })
@@ -66,7 +61,7 @@ export function payShares(app: Service) {
 }
 
 export function referralOf(app: Service, user: UserRecord, origin: string): TraderReferral {
-  const invited = [...app.accounts.logins.values()].filter(({ ref }) => ref && nameOf(ref) === user.username)
+  const invited = [...app.accounts.logins.values()].filter(({ id }) => inviterOf(app, id).inviter === user)
   const own = sharesOf(app)(user.id)
   const sumOf = (rows: ShareRecord[]) => rows.reduce((sum, row) => sum + row.sum, 0) / MILLION
   const counted = own.filter(({ skipped }) => !skipped)

@@ -1,0 +1,212 @@
+import type {
+  AgentRecord,
+  AttachReply,
+  CasinoReferral,
+  PartnerRecord,
+  ReferralCabinet,
+} from "../../contract/partners.ts"
+import { findPromo, inviterOf, promoCodes } from "../account/invitations.ts"
+import type { UserRecord } from "../base/accounts.ts"
+import { badInput, Failure, notFound } from "../base/failure.ts"
+import { nameOf, textOf } from "../base/input.ts"
+import { RULES } from "../base/rules.ts"
+import { type Service, shared } from "../base/service.ts"
+import { tellPerson } from "../chats/bots.ts"
+import { MILLION } from "../people/balances.ts"
+import {
+  type AgentPowers,
+  agents,
+  type BranchRecord,
+  branches,
+  branchIncome,
+  branchOf,
+  dueOf,
+  earningsOf,
+  figuresFor,
+  friendsIncome,
+  friendsOf,
+  mayNameInviter,
+  payInviters,
+} from "./partners-friends.ts"
+import { changeBloggerCpa, type ProgrammeRecord, partnerFor, payPartners, programmes } from "./partners-programme.ts"
+import { changePlayer, monthName, monthOf } from "./players.ts"
+
+const CODE = /^[A-Z0-9_]{4,20}$/
+const MOST_CODES = 20
+const codesOf = shared((app) => promoCodes(app).index(({ owner_id }) => owner_id))
+
+/** No screen makes them: the team does, and for tests "/test/partner". */
+export function appoint(app: Service, { programme, agent }: { programme?: ProgrammeRecord; agent?: AgentPowers }) {
+  if (programme) programmes(app).put(programme)
+  if (agent) agents(app).put(agent)
+}
+
+/** The team's account can try all of it: it is an agency with two bloggers, and an agent with two partners. */
+function seedTeam(app: Service, team: UserRecord) {
+  if (!team.staff || agents(app).get(team.id)) return
+  const someone = (username: string, display_name: string) => app.accounts.addUser({ username, display_name }).id
+  const programme = { model: "cpa", rate_pct: 40, cpa: 30 }
+  appoint(app, {
+    programme: { id: team.id, kind: "agency", ...programme, clicks: 1240 },
+    agent: { id: team.id, pool: 40, p2p_pool: 1 },
+  })
+  const bloggers: [name: string, shown: string, cpa: number][] = [
+    ["lena_streams", "Лена играет", 20],
+    ["maxim_slots", "Максим про слоты", 15],
+  ]
+  for (const [name, shown, blogger_cpa] of bloggers)
+    appoint(app, {
+      programme: {
+        ...{ id: someone(name, shown), kind: "blogger", ...programme, agency_id: team.id },
+        ...{ blogger_cpa, clicks: 310 },
+      },
+    })
+  const partners = { agent_id: team.id, p2p_pct: 0.4 }
+  branches(app).put({ id: someone("oleg_bets", "Олег"), ...partners, casino_pct: 25 })
+  branches(app).put({ id: someone("nina_wins", "Нина"), ...partners, casino_pct: 20, by_admin: true })
+}
+
+function agentFor(app: Service, { id, pool, p2p_pool }: AgentPowers): AgentRecord {
+  const month = monthOf(app.clock.now())
+  const { branch } = earningsOf(app, id)
+  const income = branchIncome(app, id, month)
+  const expected = dueOf(branch, income) / MILLION
+  return {
+    ...{ pool, p2p_pool, expected, month: monthName(month), last: branch.last },
+    // Only sellers of the exchange bring it, and none of these partners has one.
+    p2p_from_partners: 0,
+    earned: branch.earned / MILLION,
+    pending: expected,
+    ggr: income.ggr / MILLION,
+    carry: branch.carry / MILLION,
+    partners: branchOf(app)(id).map(({ id, casino_pct, p2p_pct, by_admin }) => ({
+      ...{ id, casino_pct, p2p_pct, by_admin },
+      username: app.accounts.users.get(id)?.username ?? "",
+      invited: friendsOf(app, id).length,
+      ggr: friendsIncome(app, id, month) / MILLION,
+    })),
+  }
+}
+
+function cabinetFor(app: Service, user: UserRecord, origin: string): ReferralCabinet {
+  const agent = agents(app).get(user.id)
+  const branch = branches(app).get(user.id)
+  const mine = branch && app.accounts.users.get(branch.agent_id)
+  const came = [...app.accounts.logins.values()].map(({ id }) => inviterOf(app, id).promo)
+  return {
+    promo: codesOf(app)(user.id).map(({ id, label, off }) => ({
+      ...{ code: id, label, active: !off, link: `${origin}/casino?ref=${id}` },
+      registered: came.filter((code) => code === id).length,
+    })),
+    agent: agent && agentFor(app, agent),
+    rates: { ordinary: RULES.casino.ref_pct },
+    my_agent: mine && { username: mine.username },
+    casino_pct: branch?.casino_pct,
+    p2p_pct: branch?.p2p_pct,
+  }
+}
+
+export function referralFor(app: Service, user: UserRecord, origin: string): CasinoReferral {
+  seedTeam(app, user)
+  return { ...figuresFor(app, user, origin), cabinet: cabinetFor(app, user, origin) }
+}
+
+/** 0 to `most`; what is no number is refused. */
+function shareIn(value: unknown, most: number): number {
+  if (typeof value !== "number" || !(value >= 0 && value <= most)) throw badInput(`Доля — от 0 до ${most}`)
+  return value
+}
+
+export function partners(app: Service) {
+  const { http, clock, accounts, state } = app
+  const paid = state.table<{ id: "month"; month: string }>("casino_paid_month")
+
+  clock.everySecond(() => {
+    const month = monthOf(clock.now())
+    const running = paid.get("month")?.month
+    if (running === month) return
+    paid.put({ id: "month", month })
+    if (!running) return
+    payInviters(app, running)
+    payPartners(app, running)
+  })
+
+  http.post("/api/ref/attach", ({ user, body }): AttachReply => {
+    const login = accounts.logins.get(user.id)
+    if (!login || !mayNameInviter(app, user)) throw new Failure(409, "Указать пригласившего уже нельзя", "REF_CLOSED")
+    const promo = findPromo(app, textOf(body.ref, "@имя", 33))
+    const inviter = promo ? accounts.users.get(promo.owner_id ?? 0) : accounts.byUsername(nameOf(body.ref))
+    if (promo?.off || (!promo && !inviter)) throw notFound("Такого @имени или промокода нет")
+    if (inviter?.is_bot) throw badInput("Бот не может пригласить")
+    if (inviter === user) throw badInput("Себя указать нельзя")
+    if (inviter && inviterOf(app, inviter.id).inviter === user) throw badInput("Этого человека пригласили вы")
+    accounts.logins.put({ ...login, ref: promo?.id ?? inviter!.username })
+    if (!promo) return { handle: inviter!.username }
+    changePlayer(app, user.id, { promo: promo.id })
+    return { promo: promo.id }
+  })
+
+  http.get("/api/referral/me", ({ user, origin }) => cabinetFor(app, user, origin))
+
+  http.post("/api/referral/promo", ({ user, origin, body }) => {
+    const code = String(body.code ?? "").toUpperCase()
+    const label = textOf(body.label, "заметку", 60, false)
+    if (!CODE.test(code)) throw badInput("Промокод: 4–20 знаков, латинские буквы, цифры и _")
+    const holder = accounts.byUsername(code.toLowerCase())
+    if (findPromo(app, code) || (holder && holder !== user)) throw new Failure(409, "Этот промокод уже занят", "TAKEN")
+    if (codesOf(app)(user.id).filter(({ off }) => !off).length >= MOST_CODES)
+      throw badInput(`Не больше ${MOST_CODES} промокодов сразу`)
+    promoCodes(app).put({ id: code, owner_id: user.id, label: label || undefined })
+    return cabinetFor(app, user, origin)
+  })
+
+  http.delete("/api/referral/promo/:code", ({ user, origin, params }) => {
+    const promo = promoCodes(app).get(params.code!)
+    if (promo?.owner_id !== user.id) throw notFound("Такого промокода нет")
+    promoCodes(app).put({ ...promo, off: true })
+    return cabinetFor(app, user, origin)
+  })
+
+  const powersOf = ({ id }: UserRecord) => {
+    const agent = agents(app).get(id)
+    if (!agent) throw new Failure(403, "Это может только агент")
+    return agent
+  }
+
+  http.post("/api/referral/partners", ({ user, origin, body }) => {
+    const { pool, p2p_pool } = powersOf(user)
+    const shares = { casino_pct: shareIn(body.casino, pool), p2p_pct: shareIn(body.p2p, p2p_pool) }
+    const partner = accounts.byUsername(nameOf(body.user))
+    if (!partner || partner.is_bot) throw notFound("Такого человека нет — он должен быть уже зарегистрирован")
+    if (partner === user) throw badInput("Себя добавить нельзя")
+    const known = branches(app).get(partner.id)
+    if ((known && known.agent_id !== user.id) || agents(app).get(partner.id))
+      throw new Failure(409, "Это партнёр другого агента", "TAKEN")
+    const branch: BranchRecord = { ...known, id: partner.id, agent_id: user.id, ...shares }
+    branches(app).put(branch)
+    const terms = `вам ${shares.casino_pct}% дохода казино с ваших игроков и ${shares.p2p_pct}% с оборота ваших P2P-трейдеров`
+    tellPerson(app, partner.id, `@${user.username} — ваш агент: ${terms}.`)
+    return cabinetFor(app, user, origin)
+  })
+
+  http.delete("/api/referral/partners/:id", ({ user, origin, params }) => {
+    const branch = branches(app).get(Number(params.id))
+    // Removed before, they are gone all the same.
+    if (branch?.agent_id === user.id) branches(app).remove(branch.id)
+    return cabinetFor(app, user, origin)
+  })
+
+  http.get("/api/partners/me", ({ user }): PartnerRecord => {
+    seedTeam(app, user)
+    const partner = programmes(app).get(user.id)
+    return partner ? partnerFor(app, partner) : {}
+  })
+
+  http.post("/api/partners/bloggers/:id/cpa", ({ user, params, body }): PartnerRecord => {
+    const agency = programmes(app).get(user.id)
+    const blogger = programmes(app).get(Number(params.id))
+    if (!agency || blogger?.agency_id !== user.id) throw notFound("Такого блогера у вас нет")
+    changeBloggerCpa(app, agency, blogger, shareIn(body.cpa, agency.cpa))
+    return partnerFor(app, programmes(app).get(user.id)!)
+  })
+}
