@@ -169,4 +169,7 @@ export function PasswordChangeSheet({ onClose }: Props<"PasswordChangeSheet">) {
   return <Sheet open title="Новый пароль" onClose={onClose} />
 }
 
-for (const screen of [AuthScreen, ChatsTab, JoinByLinkSheet]) Object.assign(screen, { preload: async () => {} })
+export const LegalHost = () => null
+
+for (const screen of [AuthScreen, ChatsTab, JoinByLinkSheet, LegalHost])
+  Object.assign(screen, { preload: async () => {} })

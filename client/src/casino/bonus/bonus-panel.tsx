@@ -136,7 +136,8 @@ function WheelSheet({ b, open, onClose }: { b: CasinoBonusState; open: boolean; 
   known.current = b.wheel?.drum ?? known.current
   const drum = known.current
   return (
-    <Sheet open={open} title="Приветственное колесо" onClose={onClose}>
+    // Tall: the word that the code was taken stands below the wheel's button.
+    <Sheet open={open} tall title="Приветственное колесо" onClose={onClose}>
       <div className={css.promo}>
         {drum && <WelcomeWheel prizes={drum} onDone={() => {}} />}
         <p>
