@@ -92,8 +92,8 @@ export function buy(app: Service, buyer: UserRecord, listing: ListingRecord, { q
 }
 
 /** Nothing was handed over: the seller still has it. */
-const isCalledOff = ({ status, arbiter_id, secret }: DealRecord) =>
-  (status === "expired" || status === "refunded") && !arbiter_id && secret === undefined
+const isCalledOff = ({ status, arbiter_id, sealed }: DealRecord) =>
+  (status === "expired" || status === "refunded") && !arbiter_id && sealed === undefined
 
 export function followOrders(app: Service) {
   for (const order of boardIndexes(app).running(true)) {

@@ -1,9 +1,9 @@
-import { base64, decryptJson, encryptJson, newKey } from "../../client/src/core/base/crypto.ts"
 import type { ListingAttrs, ListingKind, ListingStatus } from "../../contract/board.ts"
 import type { ServerTime } from "../../contract/common.ts"
 import { type Service, shared } from "../base/service.ts"
 import type { Held } from "../people/balances.ts"
 import { dealsTable } from "./deal-records.ts"
+import { openGoods, sealGoods } from "./goods.ts"
 
 export interface ListingRecord {
   id: number
@@ -104,9 +104,6 @@ export const bannedSellers = (app: Service) =>
 
 // The stock: passwords and keys, each handed out once.
 
-const stockKey = shared(({ state }) => base64.dec(state.secret("board_stock", () => base64.enc(newKey()))))
-
-const textOfItem = (app: Service, { sealed }: ItemRecord) => decryptJson<string>(stockKey(app), sealed)
 export const isUnsold = ({ order_id }: { order_id?: number }) => order_id === undefined
 
 export const unsoldOf = (app: Service, listingId: number) => boardIndexes(app).itemsOf(listingId).filter(isUnsold)
@@ -121,7 +118,7 @@ export function addItems(app: Service, listingId: number, texts: string[]): numb
   const known = new Set(
     boardIndexes(app)
       .itemsOf(listingId)
-      .map((item) => textOfItem(app, item)),
+      .map(({ sealed }) => openGoods(app, sealed)),
   )
   const before = known.size
   for (const text of texts) {
@@ -130,7 +127,7 @@ export function addItems(app: Service, listingId: number, texts: string[]): numb
     itemsTable(app).put({
       id: app.state.nextId("board_items"),
       listing_id: listingId,
-      sealed: encryptJson(stockKey(app), text),
+      sealed: sealGoods(app, text),
       preview: `${text.slice(0, Math.min(LONGEST_PREVIEW, Math.ceil(text.length / 2)))}…`,
     })
   }
@@ -141,7 +138,8 @@ export function addItems(app: Service, listingId: number, texts: string[]): numb
 export function handOut(app: Service, items: ItemRecord[], orderId: number) {
   for (const item of items) itemsTable(app).put({ ...item, order_id: orderId })
 }
-export const goodsOf = (app: Service, items: ItemRecord[]) => items.map((item) => textOfItem(app, item)).join("\n")
+export const goodsOf = (app: Service, items: ItemRecord[]) =>
+  items.map(({ sealed }) => openGoods(app, sealed)).join("\n")
 
 export const dropItem = (app: Service, id: number) => itemsTable(app).remove(id)
 

@@ -108,7 +108,7 @@ export function orderFor(app: Service, readerId: number, order: OrderRecord): Bo
     amount_vlm: (deal.sum + deal.fee) / MILLION,
     status: deal.status,
     escrow_id: deal_id,
-    has_secret: deal.secret !== undefined,
+    has_secret: deal.sealed !== undefined,
     buyer: personOf(app, readerId, order.buyer_id),
     seller: personOf(app, readerId, order.seller_id),
     review: review ? { rating: review.rating, text: review.text } : null,

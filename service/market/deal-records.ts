@@ -28,8 +28,8 @@ export interface DealRecord {
   checklist: { text: string; done: boolean }[]
   /** Empty: paid at once. */
   stages: StageRecord[]
-  /** The goods, where they are a key or the like. */
-  secret?: string
+  /** The goods, where they are a key or the like (`openGoods`). */
+  sealed?: string
   secret_revealed_at?: ServerTime
   accept_deadline: ServerTime
   auto_release_at?: ServerTime

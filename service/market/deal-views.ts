@@ -40,7 +40,7 @@ export function dealFor(app: Service, deal: DealRecord, role: DealRole, readerId
     reputation: { buyer: reputationOf(app, buyer_id), seller: reputationOf(app, seller_id) },
     milestones: stages.map(({ id, title, sum, status }) => ({ id, title, status, amount: sum / MILLION })),
     released_amount: deal.released / MILLION,
-    has_secret: deal.secret !== undefined && mayLookInto(deal, role),
+    has_secret: deal.sealed !== undefined && mayLookInto(deal, role),
     secret_revealed_at: deal.secret_revealed_at ?? null,
     secret_dispute_hours: RULES.escrow.secret_dispute_hours,
     accept_deadline: deal.status === "funded" ? deal.accept_deadline : null,

@@ -4,6 +4,7 @@ import type { WalletRecord } from "../../contract/wallet.ts"
 import { scannedPdf } from "../../tests/fakes/scan.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
 import { setBlock } from "../people/blocks.ts"
+import { dealsTable } from "./deal-records.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
@@ -119,6 +120,7 @@ test("the team reads and decides only what is disputed between others", async ()
   const [buyer, seller] = [newcomer(), newcomer()]
   const deal = await agree(buyer, seller)
   await tell(seller, deal, "secret", { secret: "пароль" })
+  expect(JSON.stringify(dealsTable(app).get(deal.id))).not.toContain("пароль")
   const form = new FormData()
   form.set("file", new File([scannedPdf(1)], "чек.pdf"))
   const [message] = (await buyer.call<DealReply>("POST", `/api/deals/${deal.id}/messages`, form)).deal.messages

@@ -7,6 +7,7 @@ import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { type EntryInfo, give, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
 import { type DealRecord, dealsTable, isActive, mayLookInto, partiesOf } from "./deal-records.ts"
+import { openGoods, sealGoods } from "./goods.ts"
 
 const HOUR = 3_600_000
 const NOTHING: Held = { sum: 0, cashable: 0 }
@@ -95,7 +96,7 @@ function deliver(app: Service, deal: DealRecord) {
 }
 
 function handOver(app: Service, deal: DealRecord, secret: string) {
-  deal.secret = secret
+  deal.sealed = sealGoods(app, secret)
   deliver(app, deal)
 }
 
@@ -229,14 +230,14 @@ export function giveSecret(app: Service, deal: DealRecord, role: DealRole, secre
 }
 
 export function readSecret(app: Service, deal: DealRecord, role: DealRole): string {
-  if (!deal.secret || role === "seller" || !mayLookInto(deal, role)) throw changed()
+  if (!deal.sealed || role === "seller" || !mayLookInto(deal, role)) throw changed()
   if (role === "buyer" && !deal.secret_revealed_at) {
     deal.secret_revealed_at = app.clock.stamp()
     // The time to look at it begins only now.
     if (deal.status === "delivered") deal.auto_release_at = inHours(app, RULES.escrow.secret_dispute_hours)
     keepDeal(app, deal)
   }
-  return deal.secret
+  return openGoods(app, deal.sealed)
 }
 
 export function dispute(app: Service, deal: DealRecord, role: DealRole, note: string) {
