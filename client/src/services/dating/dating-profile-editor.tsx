@@ -88,7 +88,7 @@ export function DatingProfileEditor({ dating, onOpenPrefs, onOpenProfile }: Prop
       </div>
       {profile && <Switches dating={dating} profile={profile} />}
       <div>
-        <ProfileGeoStatus title="Пол и город" onChanged={() => void reload()} />
+        <ProfileGeoStatus title="Пол и город" version={user} onChanged={() => void reload()} />
       </div>
       {profile && (
         <button type="button" className="btn danger block" disabled={isRemoving} onClick={() => void remove()}>

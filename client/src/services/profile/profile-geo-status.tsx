@@ -22,12 +22,15 @@ interface Props {
   title?: string
   /** After every saved change. */
   onChanged: () => void
+  /** Another one: the profile may have been changed elsewhere on the page. */
+  version?: unknown
 }
 
 /** What the profile tells of where somebody lives, and who sees it. */
-export function ProfileGeoStatus({ title = "Профиль", onChanged }: Props) {
+export function ProfileGeoStatus({ title = "Профиль", onChanged, version }: Props) {
   const toast = useToast()
-  const { data: st, setData } = useLoad(fetchProfileStatus, [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: loaded anew with it
+  const { data: st, setData } = useLoad(fetchProfileStatus, [version])
   const [open, setOpen] = useState<"home" | "away" | null>(null)
   const [save, busy] = useAction(async (body: ProfileChange) => {
     setData(await changeProfile(body))
