@@ -33,6 +33,12 @@ function stepsOf({ role, status, milestones }: EscrowDeal): { forward?: Step; ba
   return { forward: { label: isStaged ? "Оплатить все этапы" : "Подтвердить получение", action: "release" } }
 }
 
+function waitsFor({ role, milestones }: EscrowDeal): string {
+  if (role === "buyer") return "Продавец ещё не принял сделку"
+  const isWorking = milestones.some(({ status }) => status === "pending")
+  return isWorking ? "Отмечайте готовые этапы: покупатель оплатит каждый" : "Ждём, что ответит покупатель"
+}
+
 const SETTLE_MS = 700
 
 /** Buttons that have changed under a finger do nothing for a moment: it meant the ones before. */
@@ -62,7 +68,7 @@ export function DealButtons({ deal, busy, act }: Props) {
           {forward.label}
         </button>
       ) : (
-        <p className="hint">{role === "buyer" ? "Продавец ещё не принял сделку" : "Ждём, что ответит покупатель"}</p>
+        <p className="hint">{waitsFor(deal)}</p>
       )}
       {back && (
         <button type="button" className="btn ghost" disabled={busy} onClick={() => press(back)}>

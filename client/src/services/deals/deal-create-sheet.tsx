@@ -75,7 +75,10 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the link comes first, what is typed afterwards stays
   useLayoutEffect(() => {
-    if (prefill) change({ amount: typedSum(prefill.amount, AMOUNT_DIGITS), title: prefill.title })
+    change({
+      ...(prefill?.amount && { amount: typedSum(prefill.amount, AMOUNT_DIGITS) }),
+      ...(prefill?.title && { title: prefill.title }),
+    })
   }, [])
 
   const sums = staged ? stages.map((stage) => parseDealAmount(stage.amount)) : [parseDealAmount(amount)]

@@ -1,5 +1,5 @@
 import type { DealSecretReply, EscrowDeal } from "@contract/deals.ts"
-import { useState } from "react"
+import { useEffect, useState } from "react"
 import { copyToClipboard } from "@/core/base/clipboard.ts"
 import { formatWhen } from "@/core/base/dates.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
@@ -23,7 +23,12 @@ askBeforeLoss(() => typedGoods.size > 0)
 
 /** A key, a password or the like that the deal is about. */
 export function DealGoods({ deal, busy, act }: Props) {
-  const { role, status, milestones, has_secret, secret_revealed_at } = deal
+  const { id, role, status, milestones, has_secret, secret_revealed_at } = deal
+  const canGive = !has_secret && milestones.length === 0 && (status === "funded" || status === "accepted")
+  useEffect(() => {
+    // The deal went on without them: nobody has to be asked before they are lost.
+    if (!canGive) typedGoods.delete(id)
+  }, [canGive, id])
   if (role !== "seller") return has_secret ? <Received deal={deal} /> : null
   if (has_secret) {
     const opened = secret_revealed_at
@@ -31,7 +36,6 @@ export function DealGoods({ deal, busy, act }: Props) {
       : "покупатель ещё не открывал"
     return <p className={css.goods}>🔑 Товар передан, {opened}</p>
   }
-  const canGive = milestones.length === 0 && (status === "funded" || status === "accepted")
   return canGive ? <Give deal={deal} busy={busy} act={act} /> : null
 }
 
