@@ -116,10 +116,11 @@ export function boardEditor(app: Service) {
     const fields = fieldsOf(call.body, listing.kind)
     const next = listing.kind === "instant" || stock === undefined ? listing.stock : stockIn(stock)
     Object.assign(listing, fields, { stock: next })
-    // What is in the feed is read again; anything else, when it comes there.
-    if (listing.status === "active" || listing.status === "review") {
+    // What others can see is read again; anything else, when it comes there.
+    if (listing.status !== "draft" && listing.status !== "paused") {
       const verdict = check(app, listing)
-      if (verdict === "review" && listing.status === "active") setStatus(app, listing, "review")
+      // Out of stock it holds no place: to be published again it takes the usual way.
+      if (verdict === "review") setStatus(app, listing, listing.status === "sold_out" ? "paused" : "review")
       if (verdict === "active" && stockOf(app, listing) === 0) setStatus(app, listing, "sold_out")
     }
     return reply(keepListing(app, listing))
@@ -127,7 +128,7 @@ export function boardEditor(app: Service) {
 
   http.post(`${LISTING}/publish`, (call) => {
     const listing = own(call)
-    publish(app, listing)
+    publish(app, listing, readAmount(call.body.price_vlm))
     return reply(listing)
   })
   http.post(`${LISTING}/pause`, (call) => {

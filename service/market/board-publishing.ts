@@ -83,7 +83,8 @@ const hasFreePlace = (app: Service, listing: ListingRecord) =>
     .filter((one) => one.id !== listing.id && isLive(one) && isPast(app, one.paid_until)).length <
   BOARD_FEES.free_listings
 
-export function publish(app: Service, listing: ListingRecord) {
+/** `agreed`: what the seller knows that a place beyond the free ones costs, in millionths. */
+export function publish(app: Service, listing: ListingRecord, agreed: number) {
   if (isLive(listing)) return
   if (listing.status === "removed") throw new Failure(409, "Это объявление снято", "REMOVED")
   if (sellerOf(app, listing.seller_id).banned_until) throw forbidden("Размещение на Доске для вас закрыто")
@@ -95,6 +96,10 @@ export function publish(app: Service, listing: ListingRecord) {
   }
   if (isPast(app, listing.paid_until) && !hasFreePlace(app, listing)) {
     const sum = BOARD_FEES.listing_vlm_month * MILLION
+    if (!(agreed >= sum)) {
+      const text = `Бесплатные места заняты. Размещение стоит ${BOARD_FEES.listing_vlm_month} USDT VLM за 30 дней`
+      throw new Failure(409, text, "PAID_PLACE")
+    }
     const note = `Размещение «${listing.title}» на 30 дней`
     const held = take(app, listing.seller_id, { sum, type: "charge", note })
     if (verdict === "review") listing.month = { sum, cashable: held.cashable }

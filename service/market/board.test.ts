@@ -36,7 +36,7 @@ const stock = (who: Person, listing: BoardListing, ...secrets: string[]) =>
 async function sell(who: Person, more: Partial<ListingRequest> = {}, ...secrets: string[]): Promise<BoardListing> {
   const listing = await change(who, "POST", "/api/board/listings", { ...KEY, ...more })
   if (secrets.length) await stock(who, listing, ...secrets)
-  return change(who, "POST", at(listing, "/publish"))
+  return change(who, "POST", at(listing, "/publish"), { price_vlm: 5 })
 }
 const quote = (who: Person, listing: BoardListing, qty = 1) =>
   who.call<BoardQuote>("GET", at(listing, `/quote?qty=${qty}`))
@@ -155,6 +155,11 @@ test("a place beyond the free ones is paid for a month, through pauses, and neve
   expect(await balances(seller)).toEqual([95])
   app.clock.advance(31 * DAY)
   expect([(await see(seller, listing)).status, await balances(seller)]).toEqual(["paused", [95]])
+  // Nor by somebody who hasn't heard the price.
+  for (const price_vlm of [undefined, 4]) {
+    const publish = change(seller, "POST", at(listing, "/publish"), { price_vlm })
+    await expect(publish).rejects.toMatchObject({ code: "PAID_PLACE" })
+  }
 })
 
 test("a pin costs its bid for each day that has passed; the rest comes back", async () => {

@@ -5,13 +5,12 @@ import { compressPhoto } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { Icon, IconBtn, Spinner, useToast } from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
-import { payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
 import { ListingChip } from "./board-bits.tsx"
 import editorCss from "./editor.module.css"
 import { ListingPhoto } from "./listing-photo.tsx"
 import { ListingStock } from "./listing-stock.tsx"
-import { paying } from "./paying.ts"
+import { publishListing } from "./publish-listing.ts"
 
 const MOST_PHOTOS = 4
 
@@ -29,7 +28,8 @@ export function ListingFinish({ listing, fees, onChanged, onBack, onClose }: Pro
   const toast = useToast()
   const canPublish = status === "draft" || status === "paused" || status === "sold_out"
   const [publish, busy] = useAction(async () => {
-    const { listing: next } = await paying(payOnce<ListingReply>(`/api/board/listings/${id}/publish`, {}))
+    const next = await publishListing(id, fees)
+    if (!next) return
     if (next.status === "removed") toast(`Снято: ${next.moderation_note ?? ""}`, "error")
     else if (next.status === "active") toast("Опубликовано", "success")
     else toast(next.status === "review" ? "Отправлено на проверку" : "Сохранено", "success")

@@ -11,6 +11,7 @@ import { ListingChip, ListingPrice } from "./board-bits.tsx"
 import { kindLabel } from "./board-texts.ts"
 import { paying } from "./paying.ts"
 import { PinSheet } from "./pin-sheet.tsx"
+import { publishListing } from "./publish-listing.ts"
 
 interface Props {
   l: BoardListing
@@ -31,7 +32,14 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
     toast("Готово", "success")
     onChanged()
   })
-  /** Each of these may cost something. */
+  const [publish, publishing] = useAction(async (fees: BoardFees) => {
+    const next = await publishListing(id, fees)
+    if (!next) return
+    onChanged()
+    if (next.status === "removed") throw new Error(`Снято: ${next.moderation_note ?? ""}`)
+    if (next.status === "sold_out") throw new Error("Нет в наличии — сначала добавьте товар")
+    toast("Готово", "success")
+  })
   const pay = (suffix: string) => void run(() => paying(payOnce(`${path}/${suffix}`, {})))
   const ask = async (question: { title: string; text: string; danger?: boolean }, then: () => void) => {
     if (await askConfirm({ ...question, confirmLabel: "Подтвердить" })) then()
@@ -45,7 +53,7 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
   const canPublish = status === "draft" || status === "paused" || status === "sold_out"
   const canPause = isActive || status === "review" || status === "sold_out"
   const button = (label: string, onClick: () => void, isOff = false) => (
-    <button type="button" className="btn sm" disabled={busy || isOff} onClick={onClick}>
+    <button type="button" className="btn sm" disabled={busy || publishing || isOff} onClick={onClick}>
       {label}
     </button>
   )
@@ -69,7 +77,7 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
       {moderation_note && <p className={cls(css.note, status === "removed" && css.bad)}>{moderation_note}</p>}
       {status !== "removed" && (
         <div className={css.buttons}>
-          {canPublish && button("Опубликовать", () => pay("publish"))}
+          {canPublish && button("Опубликовать", () => fees && void publish(fees), !fees)}
           {button("Изменить", () => onEdit(l))}
           {canPause && button("Приостановить", () => void run(() => api(`${path}/pause`, { method: "POST" })))}
           {isActive && (

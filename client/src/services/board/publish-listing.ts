@@ -1,0 +1,24 @@
+import type { BoardFees, BoardListing, ListingReply } from "@contract/board.ts"
+import type { ApiError } from "@/core/net/api.ts"
+import { askConfirm } from "@/core/ui/kit.ts"
+import { COIN } from "@/wallet/shared/money.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
+import { paying } from "./paying.ts"
+
+/** Without a free place left the seller first hears what another one costs. Null: they don't want it. */
+export async function publishListing(id: number, fees: BoardFees): Promise<BoardListing | null> {
+  const send = async (agreed?: object) =>
+    (await paying(payOnce<ListingReply>(`/api/board/listings/${id}/publish`, {}, agreed))).listing
+  try {
+    return await send()
+  } catch (error) {
+    if ((error as ApiError).code !== "PAID_PLACE") throw error
+  }
+  const price = fees.listing_vlm_month
+  const isSure = await askConfirm({
+    title: "Опубликовать объявление",
+    text: `Бесплатные места заняты. Размещение — ${price} ${COIN} за 30 дней.`,
+    confirmLabel: "Подтвердить",
+  })
+  return isSure ? send({ price_vlm: price }) : null
+}
