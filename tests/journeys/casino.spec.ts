@@ -13,7 +13,7 @@ async function enterCasino({ page }: Person) {
   await page.getByRole("checkbox").check()
   await loseAnswer(page, "**/api/legal/consent")
   await button(page, "Принимаю").click()
-  await hasSaid(page, "Нет соединения")
+  await expect(page.getByText("Нет соединения с сервером")).toBeVisible()
   await button(page, "Принимаю").click()
   // Only now: two questions at once would cover each other.
   await expect(page.getByRole("dialog", { name: "Есть промокод?" })).toBeVisible()

@@ -20,7 +20,10 @@ interface Props {
 export function ConsentSheet({ consent, onAccepted, onClose }: Props) {
   const [isRead, setRead] = useState(false)
   const isUpdate = Boolean(consent.accepted_edition)
+  // Here, not in a toast: that would cover the button.
+  const [error, setError] = useState("")
   const [accept, busy] = useAction(async () => {
+    setError("")
     try {
       onAccepted(await api<ConsentState>(CONSENT, { method: "POST", body: { edition: consent.edition } }))
     } catch (error) {
@@ -33,7 +36,7 @@ export function ConsentSheet({ consent, onAccepted, onClose }: Props) {
       }
       throw error
     }
-  })
+  }, setError)
   return (
     <Sheet open title={isUpdate ? "Правила казино обновились" : "Добро пожаловать в казино"} onClose={onClose}>
       <div className={css.consent}>
@@ -52,6 +55,11 @@ export function ConsentSheet({ consent, onAccepted, onClose }: Props) {
             <DocLink id="privacy">Политику конфиденциальности</DocLink>
           </span>
         </label>
+        {error && (
+          <p className="error" role="alert">
+            {error}
+          </p>
+        )}
         <button type="button" className="btn primary block" disabled={!isRead || busy} onClick={() => void accept()}>
           {busy ? "Сохраняем…" : "Принимаю"}
         </button>
