@@ -178,7 +178,7 @@ export function Chat() {
         ))}
       </ul>
       {offersInvite(order, messages) && (
-        <div class="invite">
+        <div class="help">
           <p>Не получается договориться? Пригласите модератора — он прочитает всю переписку и поможет решить.</p>
           <button type="button" class="button plain" disabled={busy} onClick={() => void invite()}>
             Пригласить модератора

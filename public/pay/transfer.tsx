@@ -48,7 +48,7 @@ function TimeLeft({ until }: { until?: string }) {
   }, [])
   return (
     <p class="row">
-      Осталось на перевод <b class="amber">{until && left(msUntil(until))}</b>
+      <span>Осталось на перевод</span> <b class="amber">{until && left(msUntil(until))}</b>
     </p>
   )
 }
@@ -150,7 +150,7 @@ export function Transfer({ order }: { order: PayOrder }) {
         ) : (
           <>
             <p class="row">
-              Куда <b>{to && destination(to)}</b>
+              <span>Куда</span> <b>{to && destination(to)}</b>
             </p>
             {!isUnpaid && <p class="hint">Повторно переводить не нужно.</p>}
           </>
