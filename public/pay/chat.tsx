@@ -20,20 +20,39 @@ function urlOf(id: number): Promise<string> {
 
 type FileMessage = P2PMessage & { file: NonNullable<P2PMessage["file"]> }
 
-function Thumbnail({ id, file }: FileMessage) {
+const MAX_PIXELS = 60_000_000
+
+/** A small file can unpack to gigabytes, and whoever sends one closes this page to the customer. */
+async function isTooLarge(url: string): Promise<boolean> {
+  const picture = new Image()
+  await new Promise((done) => {
+    picture.onload = picture.onerror = done
+    picture.src = url
+  })
+  return picture.naturalWidth * picture.naturalHeight > MAX_PIXELS
+}
+
+function Thumbnail(message: FileMessage) {
+  const { id, file } = message
   const [url, setUrl] = useState("")
   const [isMissing, setMissing] = useState(false)
-  const open = () =>
-    urlOf(id).then(
-      (found) => setUrl(found),
-      () => setMissing(true),
-    )
+  const [isHuge, setHuge] = useState(false)
+  const open = async () => {
+    try {
+      const found = await urlOf(id)
+      if (await isTooLarge(found)) setHuge(true)
+      else setUrl(found)
+    } catch {
+      setMissing(true)
+    }
+  }
   useLayoutEffect(() => void open(), [id])
   const press = () => {
     if (url) return viewPicture({ url, name: file.name })
     setMissing(false)
     void open()
   }
+  if (isHuge) return <Attachment {...message} />
   return (
     <button type="button" class="thumbnail" title="Открыть" onClick={press}>
       {url ? (

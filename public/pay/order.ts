@@ -1,8 +1,8 @@
 import type { OrderMessageReply, P2PMessage } from "../../contract/p2p.ts"
 import type { PayAccept, PayOperator, PayReply, PayStatusMessage, PayView } from "../../contract/pay.ts"
 import { device } from "./memory.ts"
-import { forget, get, newKey, post, postForm, Refusal, waitsForAnswer } from "./requests.ts"
-import { clearText, texts } from "./texts.ts"
+import { forget, forgetActions, get, newKey, post, postForm, Refusal, waitsForAnswer } from "./requests.ts"
+import { clearText, keepText, texts } from "./texts.ts"
 
 /** What was said and has not arrived yet. */
 export interface Outgoing {
@@ -97,6 +97,7 @@ export async function load(): Promise<void> {
   try {
     const view = await get<PayView>("")
     if (mine !== edition) return
+    if (state.view && state.view.order.status !== view.order.status) forgetActions()
     arrivedAt = performance.now()
     merge(view.messages)
     const picked = view.operators.find(({ user }) => user.id === state.picked?.user.id)
@@ -180,7 +181,17 @@ export function say(file?: File): void {
   clearText("message")
   const message: Outgoing = { key: newKey(), text, file }
   state.outgoing.push(message)
+  keepUnsent()
   void send(message)
+}
+
+/** Files don't outlive the page. */
+const keepUnsent = () => keepText("unsent", JSON.stringify(state.outgoing.filter(({ file }) => !file)))
+
+/** What a reload has interrupted. */
+export function sendUnsent(): void {
+  state.outgoing = JSON.parse(texts.unsent)
+  for (const message of state.outgoing) void send(message)
 }
 
 export async function send(message: Outgoing): Promise<void> {
@@ -199,11 +210,15 @@ export async function send(message: Outgoing): Promise<void> {
       merge([reply.message])
       drop(message)
     } catch (error) {
-      if (error instanceof Refusal) message.refused = error.message
+      // A refusal is an answer too: the next try has to be another request.
+      if (error instanceof Refusal) Object.assign(message, { refused: error.message, key: newKey() })
       else await pause(AGAIN_MS)
       change()
     }
   }
 }
 
-export const drop = (message: Outgoing) => change({ outgoing: state.outgoing.filter((one) => one !== message) })
+export function drop(message: Outgoing): void {
+  change({ outgoing: state.outgoing.filter((one) => one !== message) })
+  keepUnsent()
+}

@@ -204,7 +204,7 @@ function Page() {
   // What is new stands at the top. Who types is not taken away from it.
   useLayoutEffect(() => {
     if (!document.activeElement?.matches("input, textarea")) scrollTo(0, 0)
-  }, [status, state.picked])
+  }, [status, state.picked?.user.id])
   const isShopsMatter = state.view?.order.dispute_mode === "merchant"
   return (
     <>

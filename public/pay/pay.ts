@@ -1,10 +1,11 @@
 import { isEmbedded } from "./dialogs.tsx"
-import { load, state } from "./order.ts"
+import { load, sendUnsent, state } from "./order.ts"
 import { showPage } from "./page.tsx"
 
 document.documentElement.classList.toggle("embedded", isEmbedded)
 showPage(document.getElementById("page")!)
 void load()
+sendUnsent()
 
 // Back from the bank's app, nobody should wait for the next look.
 const look = () => {
@@ -14,5 +15,5 @@ document.addEventListener("visibilitychange", look)
 addEventListener("online", look)
 
 addEventListener("beforeunload", (event) => {
-  if (state.outgoing.length > 0) event.preventDefault()
+  if (state.outgoing.some(({ file }) => file)) event.preventDefault()
 })

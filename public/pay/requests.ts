@@ -54,6 +54,12 @@ export function forget(path: string): void {
   keep()
 }
 
+/** The order has moved on: what was asked for before that would get an old answer. The code is still worth asking for. */
+export function forgetActions(): void {
+  for (const path of Object.keys(unanswered)) if (path !== "/accept") delete unanswered[path]
+  keep()
+}
+
 export const newKey = () => [...crypto.getRandomValues(new Uint32Array(4))].join("-")
 
 export async function post<T>(path: string, body: object): Promise<T> {

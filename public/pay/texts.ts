@@ -1,6 +1,6 @@
 import { publicId } from "./memory.ts"
 
-const EMPTY = { message: "", code: "", note: "", appeal: "", payer_name: "", payer_bank: "" }
+const EMPTY = { message: "", code: "", note: "", appeal: "", payer_name: "", payer_bank: "", unsent: "[]" }
 type Field = keyof typeof EMPTY
 const KEY = `vm_pay_texts_${publicId}`
 
@@ -23,5 +23,5 @@ export function keepText(field: Field, value: string): void {
 }
 
 export function clearText(...fields: Field[]): void {
-  for (const field of fields) keepText(field, "")
+  for (const field of fields) keepText(field, EMPTY[field])
 }

@@ -38,13 +38,14 @@ export function freezeFor(app: Service, order: OrderRecord): boolean {
     const [part, rest] = cut(listing.held, fromListing)
     order.held = join(order.held, part)
     listingsTable(app).put({ ...listing, held: rest })
+    ordersTable(app).put(order)
   }
   const sum = Math.min(order.sum - order.held.sum, balanceOf(app, order.seller_id))
   if (sum > 0) {
     const { cashable } = take(app, order.seller_id, { sum, type: "p2p_lock" })
     order.held = join(order.held, { sum, cashable })
+    ordersTable(app).put(order)
   }
-  ordersTable(app).put(order)
   return order.held.sum >= order.sum
 }
 

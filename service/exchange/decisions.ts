@@ -31,13 +31,12 @@ function conclude(app: Service, order: OrderRecord, status: "completed" | "cance
   for (const userId of partiesOf(order)) notify(app, userId, order, `Спор по сделке #${order.id} решён: ${result}`)
 }
 
-function freezeWhole(app: Service, order: OrderRecord) {
-  if (!freezeFor(app, order)) throw new Failure(409, "У продавца не хватает монет: замораживать больше нечего")
-}
-
 export function release(app: Service, order: OrderRecord, verdict: Pick<Verdict, "by" | "note">) {
-  // The button names the whole amount.
-  freezeWhole(app, order)
+  // The button names what is frozen, and the whole amount when nothing is. A shop's order is paid whole or not at all.
+  const isWhole = order.kind === "proc" || order.held.sum === 0
+  if (isWhole && !freezeFor(app, order)) {
+    throw new Failure(409, "У продавца не хватает монет: замораживать больше нечего")
+  }
   payOut(app, order)
   conclude(app, order, "completed", { ...verdict, lost_by: "operator" })
 }

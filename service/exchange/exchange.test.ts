@@ -120,6 +120,21 @@ test("a buyer who paid too late gets the coins through a dispute, and only coins
   expect([VLM(buyer), VLM(seller)]).toEqual([110, 1])
 })
 
+test("of a late payment a moderator gives the buyer what could be frozen, as the button says", async () => {
+  const { seller, buyer } = await market()
+  const judge = person(`judge${app.state.nextId("t")}`, { staff: true })
+  const id = await buy(buyer, seller)
+  app.clock.advance(31 * MINUTE)
+  await seller.call("POST", "/api/p2p/listing/close")
+  take(app, seller.id, { sum: 96 * MILLION, type: "transfer" })
+  expect((await act(buyer, id, "dispute")).frozen).toBe(4)
+  give(app, seller.id, { sum: 3 * MILLION, type: "transfer" })
+  app.clock.advance(1000)
+  expect((await open(buyer, id)).order.frozen).toBe(7)
+  await judge.call("POST", `/api/p2p/mod/orders/${id}/decide`, { action: "release", note: "" })
+  expect([VLM(buyer), VLM(seller)]).toEqual([107, 0])
+})
+
 test("a seller who doesn't confirm loses first the buyer's patience, then the line", async () => {
   const { seller, buyer } = await market()
   const ids = [await buy(buyer, seller), await buy(buyer, seller)]

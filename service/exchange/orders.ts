@@ -160,6 +160,8 @@ function missConfirmation(app: Service, order: OrderRecord) {
 
 /** What falls due without anybody's press. With a moderator invited time stands still. */
 export function passDeadline(app: Service, order: OrderRecord) {
+  // What was missing when a late payment was disputed is there again.
+  if (order.status === "disputed") freezeFor(app, order)
   if (order.mod_invited) return
   const now = app.clock.stamp()
   if (order.status === "awaiting_payment" && order.expires_at! <= now) expire(app, order)

@@ -9,7 +9,7 @@ import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, Field, Layer, Modal, Row, Screen, Toggle, useToast, Waiting } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { Facts } from "@/wallet/shared/facts.tsx"
-import { fmtCoin, fmtRubExact } from "@/wallet/shared/money.ts"
+import { fmtCoin, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import { BackButton } from "./back-button.tsx"
 import css from "./case-screen.module.css"
 import { accountAge, atStake, decisionQuestion, halvesOf, requisitesBank, SENDERS } from "./case-texts.ts"
@@ -156,7 +156,7 @@ function orderFacts(order: P2PCaseInfo["order"]) {
   const facts: { label: string; value: ReactNode }[] = [
     { label: "Покупатель переводит", value: fmtRubExact(order.pay_total_rub) },
     { label: "Заказ · монеты", value: `${fmtRubExact(order.amount_rub)} · ${fmtCoin(order.amount_usdt)}` },
-    { label: "Курс Rapira · процент", value: `${rate ? `${rate} ₽` : "—"} · ${order.percent}%` },
+    { label: "Курс Rapira · процент", value: `${rate ? `${fmtVlm(rate, 6)} ₽` : "—"} · ${fmtVlm(order.percent)}%` },
     { label: "Заморожено сейчас", value: fmtCoin(order.frozen) },
     {
       label: "Отправитель (со слов покупателя)",

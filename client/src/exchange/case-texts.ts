@@ -25,8 +25,8 @@ export function requisitesBank({ type, bank }: Partial<PayRequisites>): string {
 
 type Order = P2PCaseInfo["order"]
 
-/** The coins that a decision is about. */
-export const atStake = ({ frozen, amount_usdt }: Order) => frozen || amount_usdt
+/** The coins that a decision is about. A shop's order is paid whole or not at all. */
+export const atStake = ({ kind, frozen, amount_usdt }: Order) => (kind === "proc" ? amount_usdt : frozen || amount_usdt)
 
 /** Half of what is frozen, never more than there is; the rest is the seller's. Null where it can't be shared. */
 export function halvesOf({ kind, frozen }: Order): { buyer: number; seller: number } | null {
