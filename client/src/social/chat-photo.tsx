@@ -1,7 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { Avatar, Icon } from "@/core/ui/kit.ts"
-import css from "./photo-picker.module.css"
-import { PhotoPicker } from "./photo-picker.tsx"
+import css from "./shared/photo-picker.module.css"
+import { PhotoPicker } from "./shared/photo-picker.tsx"
 
 /** What saving will do with the photo: nothing, by default. */
 export type PhotoChange = File | "remove" | null

@@ -29,6 +29,8 @@ export const HIDE_DISGUISED_APKS = env.VITE_HIDE_DISGUISED_APKS === "1"
 export const APP_SKIN = env.VITE_APP_SKIN ?? ""
 export const IOS_STORE_URL = env.VITE_IOS_STORE_URL ?? ""
 export const DEFAULT_STUN = env.VITE_STUN_URL ?? "stun:stun.vellomirk.example:19302"
+/** Where bots of Telegram ask, as long as they don't ask here. */
+export const TELEGRAM_API = env.VITE_TELEGRAM_API ?? "https://api.telegram.org"
 export const EXCHANGE_BOT = {
   botUsername: env.VITE_EXCHANGE_BOT ?? "vellomirk_exchange",
   name: env.VITE_EXCHANGE_BOT_NAME ?? "Обменник",

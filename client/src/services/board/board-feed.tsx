@@ -4,6 +4,7 @@ import { sleep } from "@/core/base/async.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Empty, SearchField, Waiting } from "@/core/ui/kit.ts"
+import { AdSlot } from "../ads/ad-slot.tsx"
 import css from "./board.module.css"
 import { BOARD_SORTS, KINDS, kindLabel } from "./board-texts.ts"
 import feedCss from "./feed.module.css"
@@ -138,6 +139,7 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
         </details>
       )}
 
+      <AdSlot place="board" style={{ margin: 0 }} />
       {!data ? (
         <Waiting error={error} onRetry={reload} />
       ) : data.items.length === 0 ? (

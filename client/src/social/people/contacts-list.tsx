@@ -7,8 +7,8 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Empty, Icon, IconBtn, Row, Waiting } from "@/core/ui/kit.ts"
+import { loadContacts } from "../shared/contacts.ts"
 import { AddContactSheet } from "./add-contact-sheet.tsx"
-import { loadContacts } from "./contacts.ts"
 import css from "./contacts-list.module.css"
 
 /** The people whom the user added by hand. */

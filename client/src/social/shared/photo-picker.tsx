@@ -20,7 +20,7 @@ interface Props {
   caption?: ReactNode
 }
 
-/** Takes a picture for a group or channel, made small before it travels. */
+/** Takes a picture for a group, a channel or a bot, made small before it travels. */
 export function PhotoPicker({ title, photo, onPick, size = 64, children, caption }: Props) {
   const preview = useObjectUrl(photo)
   const [take, busy] = useAction(async (file: File) => {
