@@ -1,13 +1,7 @@
-import type { Chat } from "@contract/chat.ts"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
-import { missing } from "./core/ui/missing.ts"
 
 // Every screen that is loaded when it is first shown, by name: the way from one area to another's screens. What the start
 // itself may lead to stands in `first-screens.ts`.
-
-interface Closable {
-  onClose: () => void
-}
 
 // The tabs.
 export const CallsTab = lazyScreen(() => import("./calls/screen/calls-tab.tsx").then((m) => m.CallsTab))
@@ -30,7 +24,9 @@ export const LoginApprovals = lazyScreen(() =>
 /** Runs the call engines, draws the call screens and keeps the link up to date. */
 export const CallHost = lazyScreen(() => import("./calls/screen/call-host.tsx").then((m) => m.CallHost))
 export const LegalHost = lazyScreen(() => import("./casino/legal/legal-host.tsx").then((m) => m.LegalHost))
-export const PopupAdScheduler = missing<{ review: boolean; blocked: boolean; resting: boolean }>()
+export const PopupAdScheduler = lazyScreen(() =>
+  import("./services/ads/popup-ad-scheduler.tsx").then((m) => m.PopupAdScheduler),
+)
 
 // The shell.
 export const OnboardingTour = lazyScreen(() => import("./shell/onboarding-tour.tsx").then((m) => m.OnboardingTour))
@@ -178,7 +174,8 @@ export const AdultCamCheck = lazyScreen(
 export const StaffKycReview = lazyScreen(() =>
   import("./social/live/staff-kyc-review.tsx").then((m) => m.StaffKycReview),
 )
-export const SponsoredPost = missing<{ chat: Chat }>()
+/** Below the posts of a channel. */
+export const SponsoredPost = lazyScreen(() => import("./services/ads/sponsored-post.tsx").then((m) => m.SponsoredPost))
 
 // Calls.
 export const CallLinksSheet = lazyScreen(
@@ -221,11 +218,14 @@ export const EscrowSection = lazyScreen(() =>
 export const EscrowMsgCard = lazyScreen(() =>
   import("./services/deals/escrow-msg-card.tsx").then((m) => m.EscrowMsgCard),
 )
-export const AdsCabinet = missing<{ promote?: { chat: Chat } }>()
-export const GiftsSection = missing()
+export const AdsCabinet = lazyScreen(() => import("./services/ads/ads-cabinet.tsx").then((m) => m.AdsCabinet))
+export const GiftsSection = lazyScreen(() => import("./services/gifts/gifts-section.tsx").then((m) => m.GiftsSection))
 export const BoardRoot = lazyScreen(() => import("./services/board/board-root.tsx").then((m) => m.BoardRoot))
 export const DatingRoot = lazyScreen(() => import("./services/dating/dating-root.tsx").then((m) => m.DatingRoot))
-export const BotManagerSheet = missing<Closable & { onOpenChat: (chat: Chat) => void }>()
+export const BotManagerSheet = lazyScreen(
+  () => import("./services/bots/bot-manager-sheet.tsx").then((m) => m.BotManagerSheet),
+  { overlay: true },
+)
 export const AssistantPage = lazyScreen(() => import("./services/assistant-page.tsx").then((m) => m.AssistantPage))
 export const DealCreateSheet = lazyScreen(
   () => import("./services/deals/deal-create-sheet.tsx").then((m) => m.DealCreateSheet),

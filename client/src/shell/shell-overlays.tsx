@@ -92,7 +92,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
       <OnCall event="vm:open-legal" preload={LegalHost.preload} started={started}>
         <LegalHost onSupport={() => void askSupport()} />
       </OnCall>
-      {started && PopupAdScheduler && (
+      {started && (
         <Unasked>
           <PopupAdScheduler review={REVIEW_MODE} blocked={toured.current || calling} resting={resting} />
         </Unasked>

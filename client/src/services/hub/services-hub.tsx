@@ -152,7 +152,7 @@ export function ServicesHub(props: Props) {
           {view && (view.paying && !wallet ? <Waiting error={err} onRetry={reloadWallet} /> : view.draw(hub))}
         </Screen>
       )}
-      {isManaging && BotManagerSheet && <BotManagerSheet onClose={() => setManaging(false)} onOpenChat={openChat} />}
+      {isManaging && <BotManagerSheet onClose={() => setManaging(false)} onOpenChat={openChat} />}
       {question?.ask === "age" && (
         <AdultConfirmSheet
           title="Разделы 18+"

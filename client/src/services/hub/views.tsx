@@ -6,7 +6,6 @@ import {
   AdsCabinet,
   AssistantPage,
   BoardRoot,
-  BotManagerSheet,
   CasinoPanelRoot,
   ChannelDiscover,
   DatingRoot,
@@ -39,14 +38,13 @@ export interface ProductView {
   draw: (hub: Hub) => ReactNode
 }
 
-/** Undefined as long as the screen is missing. */
 function view<P extends object>(
   title: string,
-  Content: ComponentType<P> | undefined,
+  Content: ComponentType<P>,
   propsOf: (hub: Hub) => P & Attributes,
   options?: Pick<ProductView, "paying" | "whole">,
-): ProductView | undefined {
-  return Content && { title, ...options, draw: (hub: Hub) => createElement(Content, propsOf(hub)) }
+): ProductView {
+  return { title, ...options, draw: (hub) => createElement(Content, propsOf(hub)) }
 }
 
 /** What opens inside the hub, by the `view` of its product. */
@@ -70,12 +68,7 @@ export const VIEWS: Record<string, ProductView | undefined> = {
 }
 
 /** What opens elsewhere. */
-const OUTSIDE: Record<string, boolean> = {
-  p2p: true,
-  "exchange-bot": true,
-  bots: BotManagerSheet !== undefined,
-  business: BotManagerSheet !== undefined,
-}
+const OUTSIDE = ["p2p", "exchange-bot", "bots", "business"]
 
-/** Whether there is anything to open: a product without its screen isn't shown. */
-export const isBuilt = ({ view }: ProductRecord) => OUTSIDE[view] ?? VIEWS[view] !== undefined
+/** A newer service may have products for which this client has no screen: they aren't shown. */
+export const isBuilt = ({ view }: ProductRecord) => OUTSIDE.includes(view) || VIEWS[view] !== undefined

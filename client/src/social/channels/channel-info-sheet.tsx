@@ -10,7 +10,7 @@ import { api } from "@/core/net/api.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { Avatar, askConfirm, Chevron, Icon, IconBtn, Row, Sheet, useToast } from "@/core/ui/kit.ts"
-import { ReportSheet, ShareSheet } from "@/screens.ts"
+import { AdsCabinet, ReportSheet, ShareSheet } from "@/screens.ts"
 import { chatLink } from "../chat-link.ts"
 import profile from "../profile.module.css"
 import { reportTargetForChat } from "../shared/report-target.ts"
@@ -19,7 +19,7 @@ import { ChannelSettingsView } from "./channel-settings-view.tsx"
 import { ChannelStatsView } from "./channel-stats-view.tsx"
 import { ChannelSubscribersView } from "./channel-subscribers-view.tsx"
 
-const TITLES = { edit: "Настройки канала", subs: "Подписчики", stats: "Статистика" }
+const TITLES = { edit: "Настройки канала", subs: "Подписчики", stats: "Статистика", promote: "Реклама канала" }
 type View = keyof typeof TITLES
 
 /** A channel's profile; for its administrators also its settings, readers and figures. */
@@ -47,6 +47,7 @@ export function ChannelInfoSheet({ chat, onClose, onLeft, initialView }: ChatInf
       {view === "edit" && <ChannelSettingsView chat={chat} onDone={back} />}
       {view === "subs" && <ChannelSubscribersView chat={chat} isOwner={chat.my_role === "owner"} />}
       {view === "stats" && <ChannelStatsView chat={chat} />}
+      {view === "promote" && <AdsCabinet promote={{ chat }} />}
       {!view && <Main chat={chat} link={link} onView={setView} onOver={setOver} onClose={onClose} onLeft={onLeft} />}
     </Sheet>
   )
@@ -121,6 +122,19 @@ function Main({ chat, link, onView, onOver, onClose, onLeft }: MainProps) {
               right={<Chevron />}
               onClick={open("subs")}
             />
+            {(!adult || chat.adult_status === "approved") && (
+              <Row
+                icon="megaphone"
+                title="Рекламировать канал"
+                sub={
+                  adult
+                    ? "Рекламный пост о вашем канале в других каналах 18+ — только взрослым. Оплата за просмотры"
+                    : "Рекламный пост о вашем канале в других каналах, на Доске или во всплывающем окне. Оплата за просмотры"
+                }
+                right={<Chevron />}
+                onClick={open("promote")}
+              />
+            )}
             <Row
               icon="settings"
               title="Настройки канала"

@@ -3,7 +3,9 @@ import { useStore } from "zustand"
 import { countText } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
+import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
 import { SponsoredPost } from "@/screens.ts"
 import { lastServerId } from "../../engine/message-list.ts"
 import { isInTopic, type TopicChoice } from "../../model/create-topics.ts"
@@ -28,6 +30,8 @@ import { useRowActions } from "./row-actions.ts"
 import { firstUnread, newSinceRead, type Unread, type UnreadPlace } from "./unread.ts"
 import { useFileDrop } from "./use-file-drop.ts"
 
+/** An advertisement leaves no gap while it is on its way. */
+const UNSEEN = { waiting: null }
 const SKELETON = [62, 40, 74, 33, 55, 46]
 /** Time for the rows of a list that was just loaded to take their places. */
 const JUMP_PAUSE_MS = 30
@@ -184,7 +188,7 @@ export const MessageList = memo(function MessageList() {
     conversation.reportViews(posts.map(({ id }) => id))
   }, [isChannel, conversation, count, lastId])
 
-  const chat = useChat((record) => (SponsoredPost && isChannel ? record : null))
+  const chat = useChat((record) => (isChannel ? record : null))
   const isEmpty = count === 0
   return (
     <div className={css.area} {...useFileDrop()}>
@@ -224,7 +228,13 @@ export const MessageList = memo(function MessageList() {
                 ))}
             </PaymentCheck>
           </div>
-          {SponsoredPost && chat && !isAdmin && !loading && !isEmpty && <SponsoredPost chat={chat} />}
+          {chat && !isAdmin && !loading && !isEmpty && (
+            <ErrorBoundary silent>
+              <LazyFrame value={UNSEEN}>
+                <SponsoredPost chat={chat} />
+              </LazyFrame>
+            </ErrorBoundary>
+          )}
         </div>
       </div>
       <DownButton />
