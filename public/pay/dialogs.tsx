@@ -91,7 +91,7 @@ function Ask({ text, confirm, cancel = "Отмена", danger, wantsText, answer
     answer(wantsText ? words : "")
   }
   return (
-    <dialog ref={box} aria-label={text} onCancel={() => answer(null)}>
+    <dialog ref={box} aria-label={text} onClose={() => answer(null)}>
       <div class="card">
         <p>{text}</p>
         {wantsText && (
@@ -124,7 +124,7 @@ function Viewer({ url, name }: Picture) {
   useLayoutEffect(() => void (box.current && place(box.current)), [])
   const close = () => viewPicture(null)
   return (
-    <dialog ref={box} class="viewer" aria-label={name || "Фото"} onCancel={close}>
+    <dialog ref={box} class="viewer" aria-label={name || "Фото"} onClose={close}>
       <header>
         <b class="name">{name || "Фото"}</b>
         <button type="button" onClick={() => download({ url, name })}>

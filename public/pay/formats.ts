@@ -51,7 +51,10 @@ export function offersInvite({ can, status, invite_after = 4 }: PayOrder, messag
 
 /** Null: it would run as a script of this page. Other schemes than "https:" lead back into apps. */
 export function safeLink(address: string | undefined): string | null {
-  if (!address || !URL.canParse(address)) return null
-  const { protocol, href } = new URL(address)
-  return protocol === "javascript:" ? null : href
+  try {
+    const { protocol, href } = new URL(address ?? "")
+    return protocol === "javascript:" ? null : href
+  } catch {
+    return null
+  }
 }

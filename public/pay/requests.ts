@@ -10,12 +10,13 @@ const TIMEOUT_MS = 20_000
 const BYTES_PER_MS = 10
 
 async function ask(path: string, init: RequestInit = {}, size = 0): Promise<Response> {
-  const signal = AbortSignal.timeout(TIMEOUT_MS + size / BYTES_PER_MS)
+  const end = new AbortController()
+  setTimeout(() => end.abort(), TIMEOUT_MS + size / BYTES_PER_MS)
   const headers = { "x-device": device, ...init.headers }
   try {
-    return await fetch(BASE + path, { cache: "no-store", ...init, headers, signal })
+    return await fetch(BASE + path, { cache: "no-store", ...init, headers, signal: end.signal })
   } catch {
-    throw new Error("Нет связи. Проверьте интернет — страница пробует снова.")
+    throw new Error("Нет связи. Проверьте интернет.")
   }
 }
 
@@ -42,22 +43,26 @@ interface Sent {
 
 /**
  * By path, what has got no answer yet. The browser itself repeats a POST when a connection drops, and so do people: with
- * the same key it is done once, and the answer with the code for other devices comes again. A reload doesn't lose it.
+ * the same key it is done once, and the answer with the code for other devices comes again.
  */
-const unanswered: Record<string, Sent> = JSON.parse(recall("sent") ?? "{}")
-const keep = () => remember("sent", Object.keys(unanswered).length ? JSON.stringify(unanswered) : null)
+const unanswered: Record<string, Sent | undefined> = {}
+
+/** Over a reload too: these are asked again by themselves. */
+const LASTING = ["/accept", "/paid"]
+for (const path of LASTING) unanswered[path] = JSON.parse(recall(path) ?? "null") ?? undefined
+
+function keep(path: string, sent?: Sent) {
+  unanswered[path] = sent
+  if (LASTING.includes(path)) remember(path, sent ? JSON.stringify(sent) : null)
+}
 
 export const waitsForAnswer = (path: string): Sent | undefined => unanswered[path]
 
-export function forget(path: string): void {
-  delete unanswered[path]
-  keep()
-}
+export const forget = (path: string): void => keep(path)
 
 /** The order has moved on: what was asked for before that would get an old answer. The code is still worth asking for. */
 export function forgetActions(): void {
-  for (const path of Object.keys(unanswered)) if (path !== "/accept") delete unanswered[path]
-  keep()
+  for (const path of Object.keys(unanswered)) if (path !== "/accept") keep(path)
 }
 
 export const newKey = () => [...crypto.getRandomValues(new Uint32Array(4))].join("-")
@@ -66,8 +71,7 @@ export async function post<T>(path: string, body: object): Promise<T> {
   const known = unanswered[path]
   const isSame = known && JSON.stringify(known.body) === JSON.stringify(body)
   const sent = isSame ? known : { body, key: newKey() }
-  unanswered[path] = sent
-  keep()
+  keep(path, sent)
   const headers = { "Content-Type": "application/json", "Idempotency-Key": sent.key }
   try {
     const answer = await read<T>(await ask(path, { method: "POST", headers, body: JSON.stringify(body) }))

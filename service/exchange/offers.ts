@@ -81,17 +81,17 @@ export function readTerms(
   amountRub: number,
   { operator_id, version, terms, payer_name, payer_bank }: Record<string, unknown>,
 ): Terms {
-  if (terms !== true) throw badInput("Сначала согласитесь с условиями продавца")
+  if (terms !== true) throw badInput("Сначала согласитесь с условиями")
   const payer = {
     name: textOf(payer_name, "имя отправителя", 80, false) || undefined,
     bank: textOf(payer_bank, "банк", 60, false) || undefined,
   }
   const listing = listingsTable(app).get(Number(operator_id))
-  if (!listing || listing.id === buyerId) throw badInput("Такого продавца нет")
+  if (!listing || listing.id === buyerId) throw badInput("Такого предложения нет")
   const method = servedBy(app, listing, amountRub)
-  if (!method) throw new Failure(409, "Продавец уже не может принять эту сумму — выберите другого", "OFFER_GONE")
+  if (!method) throw new Failure(409, "Эту сумму здесь уже не принимают — выберите другое предложение", "OFFER_GONE")
   if (version !== listing.version) {
-    throw new Failure(409, "Продавец изменил условия — прочитайте их ещё раз", "OFFER_CHANGED")
+    throw new Failure(409, "Условия изменились — прочитайте их ещё раз", "OFFER_CHANGED")
   }
   const { id: method_id, daily_limit_rub, ...requisites } = method
   const { sum, pay_total_rub } = priceOf(listing, amountRub)

@@ -19,6 +19,7 @@ export function orderFor(app: Service, order: OrderRecord, userId: number): P2PO
   const buyer = buyer_id === null ? null : personOf(app, userId, buyer_id)
   return {
     ...shown,
+    merchant: side ? undefined : shown.merchant,
     amount_usdt: sum / MILLION,
     payout_amount: paid_out === undefined ? undefined : paid_out / MILLION,
     pay_window_min: RULES.p2p.pay_window_min,
