@@ -85,6 +85,18 @@ test("only a visible window of the app keeps a notification away", async () => {
   expect(ringing.map(({ close }) => vi.mocked(close).mock.calls.length)).toEqual([1, 0])
 })
 
+test("the casino's site counts as the app for deals of the exchange, and for nothing else", async () => {
+  const casino = makeWindow("/casino/", "visible")
+  windows = [casino]
+  expect(await push({ data: { order_id: 3 } })).toBeUndefined()
+  expect(await push({ data: { type: "call", chat_id: 7 } })).toBeDefined()
+  await tap({ type: "call", chat_id: 7 })
+  expect(open).toHaveBeenCalledWith("/?chat=7")
+  expect(casino.focus).not.toHaveBeenCalled()
+  await tap({ order_id: 3 })
+  expect(casino.postMessage).toHaveBeenCalledWith({ type: "vm:open-p2p", order_id: 3 })
+})
+
 test.each([
   [undefined, "/", { type: "vm:open-chat", chat_id: null }],
   [{ chat_id: 7, order_id: 3 }, "/?chat=7", { type: "vm:open-chat", chat_id: 7 }],

@@ -42,19 +42,28 @@ function optionsOf({ body = "", data = {} }: PushPayload): Options {
 /** Pages that the site serves beside the client: they show no messages and take nobody to a chat. */
 const SITE_PAGE = /^\/(get|assistant|pay|email|play)(\/|$)|\.html$/
 
-async function appWindows(): Promise<WindowClient[]> {
+/** The casino's site shows deals of the exchange, but neither chats nor calls. */
+const CASINO = /^\/casino(\/|$)/
+
+/** Those that can show what it is about. */
+async function windowsFor(about: PushData): Promise<WindowClient[]> {
   const windows = await self.clients.matchAll({ type: "window", includeUncontrolled: true })
-  return windows.filter(({ url, frameType }) => frameType !== "nested" && !SITE_PAGE.test(new URL(url).pathname))
+  const [{ type }] = targetOf(about)
+  return windows.filter(({ url, frameType }) => {
+    const { pathname } = new URL(url)
+    return frameType !== "nested" && !SITE_PAGE.test(pathname) && (type === "vm:open-p2p" || !CASINO.test(pathname))
+  })
 }
 
 async function onPush(event: PushEvent) {
   const payload = readPayload(event)
-  const { type, chat_id } = payload.data ?? {}
+  const { data = {} } = payload
+  const { type, chat_id } = data
   if (type !== "call" && chat_id) {
     // Whatever else comes from the chat: its call no longer rings.
     for (const ringing of await self.registration.getNotifications({ tag: callTag(chat_id) })) ringing.close()
   }
-  if ((await appWindows()).some((window) => window.visibilityState === "visible")) return
+  if ((await windowsFor(data)).some((window) => window.visibilityState === "visible")) return
   await self.registration.showNotification(payload.title ?? "Vellomirk", optionsOf(payload))
 }
 
@@ -78,8 +87,9 @@ function targetOf({ open, chat_id, order_id, p2p_case }: PushData): [message: Sw
 
 async function onTap({ notification }: NotificationEvent) {
   notification.close()
-  const [message, address] = targetOf(notification.data ?? {})
-  for (const window of await appWindows()) {
+  const about = notification.data ?? {}
+  const [message, address] = targetOf(about)
+  for (const window of await windowsFor(about)) {
     try {
       const focused = await window.focus()
       return focused.postMessage(message)

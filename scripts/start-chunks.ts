@@ -2,7 +2,8 @@ import type { Plugin } from "vite"
 
 /**
  * What every start needs is one file; what the signed-in one and the sign-in form need besides are two more. Together
- * modules compress better by a sixth than in the many small files that they would lie in.
+ * modules compress better by a sixth than in the many small files that they would lie in. A guest of the casino needs a
+ * little of these two, and would load them whole.
  */
 export function startChunks(): Plugin {
   const chunkOf = new Map<string, string>()
@@ -19,6 +20,7 @@ export function startChunks(): Plugin {
       const home = reach("/shell/signed-in.tsx", "/list/chats-tab.tsx")
       const auth = reach("/account/auth-screen.tsx")
       for (const id of [...home, ...auth]) chunkOf.set(id, home.has(id) ? (auth.has(id) ? "base" : "home") : "auth")
+      for (const id of reach("/site/casino-app.tsx")) if (chunkOf.has(id)) chunkOf.set(id, "base")
       for (const id of reach("/src/main.tsx")) chunkOf.set(id, "base")
     },
     outputOptions: (options) => ({

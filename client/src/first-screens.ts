@@ -1,5 +1,5 @@
+import { loadMoreIcons } from "./core/ui/icon.tsx"
 import { lazyScreen } from "./core/ui/lazy-screen.tsx"
-import { missing } from "./core/ui/missing.ts"
 
 // What the start itself may lead to. All other screens stand in `screens.ts`, whose long table comes with the signed-in
 // client.
@@ -7,4 +7,7 @@ import { missing } from "./core/ui/missing.ts"
 export const WelcomeScreen = lazyScreen(() => import("./account/welcome-screen.tsx").then((m) => m.WelcomeScreen))
 export const AuthScreen = lazyScreen(() => import("./account/auth-screen.tsx").then((m) => m.AuthScreen))
 export const ChatsTab = lazyScreen(() => import("./social/list/chats-tab.tsx").then((m) => m.ChatsTab))
-export const CasinoApp = missing()
+export const CasinoApp = lazyScreen(async () => {
+  const [{ CasinoApp }] = await Promise.all([import("./casino/site/casino-app.tsx"), loadMoreIcons()])
+  return CasinoApp
+})

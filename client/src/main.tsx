@@ -5,7 +5,7 @@ import "@/core/base/one-sound.ts"
 import "@/core/native/desktop.ts"
 import "@/shell/shared/updates/desktop-update.ts"
 import { createRoot } from "react-dom/client"
-import { isDesktop, isNative } from "@/core/base/platform.ts"
+import { isCasinoSite, isDesktop, isNative } from "@/core/base/platform.ts"
 import { setConversationLoader } from "@/core/chats/conversation-loader.ts"
 import { applyAppearance, loadSettings } from "@/core/session/appearance.ts"
 import { initNative } from "@/core/session/init-native.ts"
@@ -13,10 +13,9 @@ import { CasinoApp } from "@/first-screens.ts"
 import { AppRoot } from "@/shell/app-root.tsx"
 import { registerServiceWorker } from "@/shell/shared/updates/browser-update.ts"
 
-const Casino = /^\/casino(\/|$)/.test(location.pathname) ? CasinoApp : undefined
-const Root = Casino ?? AppRoot
+const Root = isCasinoSite ? CasinoApp : AppRoot
 
-if (!Casino) applyAppearance(loadSettings())
+applyAppearance(loadSettings())
 setConversationLoader(() => import("@/conversation/engine/for-core.ts"))
 void initNative()
 // What the development server gives changes with every file that is saved.

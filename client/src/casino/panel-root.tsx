@@ -1,5 +1,6 @@
 import type { CasinoBonus, CasinoGame, CasinoSummary, ConsentState } from "@contract/casino.ts"
 import { type ReactNode, useContext, useEffect, useMemo, useRef, useState } from "react"
+import { useSignOut } from "@/account/shared/use-sign-out.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -7,13 +8,14 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { askConfirm, Empty, Segments, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
+import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
 import { BetHistory } from "./bets/bet-history.tsx"
 import { LiveFeed } from "./bets/live-feed.tsx"
-import { BonusesPage } from "./bonus/bonus-cards.tsx"
+import { ActiveBonusCards, BonusesPage } from "./bonus/bonus-cards.tsx"
 import { BonusPanel, type BonusPanelProps, FreeSpinsBar } from "./bonus/bonus-panel.tsx"
 import { DepositBonusToggle } from "./bonus/deposit-bonus-toggle.tsx"
 import { CasinoIcon } from "./casino-icon.tsx"
@@ -29,8 +31,12 @@ import { LegalLinks } from "./legal/legal-links.tsx"
 import css from "./panel.module.css"
 import { decidePlay, type PlayMode } from "./play-rules.ts"
 import { LeaderboardPage } from "./rating/rating.tsx"
+import { CabinetTabs } from "./site/cabinet-tabs.tsx"
+import { CasinoProfile } from "./site/profile-page.tsx"
 import { VipPage } from "./status/status.tsx"
 import { useCasinoData } from "./use-casino-data.ts"
+
+const ReferralPage = lazyScreen(() => import("./site/referral-page.tsx").then((m) => m.ReferralPage))
 
 const PANEL_TABS = [
   { id: "home", label: "Главная", icon: "home" },
@@ -107,6 +113,7 @@ function Casino({ page: shownPage, sub = "", data, summary }: CasinoProps) {
   const { reload, setSummary, catalog, hasCatalog, lobby } = data
   const toast = useToast()
   const isMounted = useMounted()
+  const [signOut] = useSignOut()
   const host = useContext(CasinoContext)
   const { me, openServiceChat } = useApp(({ user, openServiceChat }) => ({ me: user, openServiceChat }))
   const isEmbedded = shownPage === undefined
@@ -230,24 +237,56 @@ function Casino({ page: shownPage, sub = "", data, summary }: CasinoProps) {
       case "top":
         return <LeaderboardPage publicFeed={limits.public_feed} onChanged={onChanged} />
       case "vip":
-        return <VipPage />
+        return (
+          <>
+            {!isEmbedded && <CabinetTabs active="vip" />}
+            <VipPage />
+          </>
+        )
+      case "profile":
+        return (
+          <CasinoProfile
+            data={summary}
+            user={me}
+            onLogout={() => void signOut()}
+            onCashier={cashier}
+            bonusCards={<ActiveBonusCards b={bonusState} onChooseSlot={chooseSlot} onChanged={onChanged} />}
+          />
+        )
+      case "referral":
+        return (
+          <ReferralPage
+            r={referral}
+            onChanged={onChanged}
+            onCab={(cabinet) => {
+              setSummary((old) => ({ ...old!, referral: { ...old!.referral, cabinet } }))
+              onChanged()
+            }}
+          />
+        )
       case "bonuses":
         return (
-          <BonusesPage
-            b={bonusState}
-            onChooseSlot={chooseSlot}
-            onChanged={onChanged}
-            onCashier={cashier}
-            offers={<BonusPanel {...bonusProps} offersOnly />}
-            depositToggle={<DepositBonusToggle />}
-          />
+          <>
+            {!isEmbedded && <CabinetTabs active="bonuses" />}
+            <BonusesPage
+              b={bonusState}
+              onChooseSlot={chooseSlot}
+              onChanged={onChanged}
+              onCashier={cashier}
+              offers={<BonusPanel {...bonusProps} offersOnly />}
+              depositToggle={<DepositBonusToggle />}
+            />
+          </>
         )
       case "history":
         return (
-          <section>
-            <SectionHead title="История игр" icon="history" />
-            <BetHistory providerGames={games} />
-          </section>
+          <>
+            {!isEmbedded && <CabinetTabs active="history" />}
+            <section>
+              <SectionHead title="История игр" icon="history" />
+              <BetHistory providerGames={games} />
+            </section>
+          </>
         )
       case "promo":
         return <PromoPage />

@@ -1,5 +1,4 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from "react"
-import { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
 import { getAccessToken, isSignedIn, onAuthChange } from "@/core/net/session.ts"
 import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
 import { loadMoreIcons } from "@/core/ui/icon.tsx"
@@ -9,15 +8,12 @@ import { useOutOfPage } from "@/core/ui/take-out.ts"
 import { isSelfDestructing } from "@/core/vault/lock.ts"
 import { AuthScreen, ChatsTab } from "@/first-screens.ts"
 import css from "./app-root.module.css"
-import { NoStorage } from "./no-storage.tsx"
+import { LockViews } from "./shared/lock/lock-views.tsx"
+import { NoStorage } from "./shared/lock/no-storage.tsx"
+import { useLockGate } from "./shared/lock/use-lock-gate.ts"
 import { ShellSkeleton } from "./shell-skeleton.tsx"
 import { SignedOut, useEntry } from "./signed-out.tsx"
-import { useLockGate } from "./use-lock-gate.ts"
 
-const DISGUISES = {
-  calculator: lazyScreen(() => import("./disguise/calculator-disguise.tsx").then((m) => m.CalculatorDisguise)),
-  notes: lazyScreen(() => import("./disguise/notes-disguise.tsx").then((m) => m.NotesDisguise)),
-}
 const SignedIn = lazyScreen(async () => {
   const [{ SignedIn }] = await Promise.all([import("./signed-in.tsx"), loadMoreIcons()])
   return SignedIn
@@ -66,15 +62,10 @@ export function AppRoot() {
   const [signedIn, setSignedIn] = useState(begin)
   const [notice, setNotice] = useState("")
   const entry = useEntry(signedIn)
-  const { config, unreadable, setConfig, unlocked, view, lock, unlock, onCallChange } = useLockGate(signedIn)
+  const gate = useLockGate(signedIn)
+  const { config, unreadable, setConfig, unlocked, lock, onCallChange } = gate
 
   useEffect(() => onAuthChange(() => setSignedIn(getAccessToken() !== null || isSignedIn())), [])
-
-  // It has to stand there at once when the app is locked, also without a network.
-  const disguise = config?.enabled ? config.disguise : undefined
-  useEffect(() => {
-    if (disguise === "calculator" || disguise === "notes") preload(DISGUISES[disguise])
-  }, [disguise])
 
   const onLoggedOut = useCallback((reason?: string) => {
     setSignedIn(false)
@@ -95,7 +86,6 @@ export function AppRoot() {
       )
     )
   }
-  const Disguise = view === "calculator" || view === "notes" ? DISGUISES[view] : undefined
   return (
     <>
       <BehindLock
@@ -121,8 +111,7 @@ export function AppRoot() {
           </ErrorBoundary>
         </ToastProvider>
       </BehindLock>
-      {Disguise && <Disguise onUnlock={unlock} />}
-      {view === "pin" && <LockScreen config={config} onResult={unlock} />}
+      <LockViews {...gate} />
     </>
   )
 }

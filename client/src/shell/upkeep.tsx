@@ -7,7 +7,7 @@ import { api } from "@/core/net/api.ts"
 import { useDesktopNotifications } from "@/core/notifications/desktop-notifications.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { initFolders, refreshFolders } from "@/social/shared/folders.ts"
-import { setAppTitle } from "./document-title.ts"
+import { setAppTitle } from "./shared/document-title.ts"
 import { useNoDrops } from "./use-no-drops.ts"
 
 export const countUnread = ({ chats }: { chats: Chat[] }) =>

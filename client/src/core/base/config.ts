@@ -9,6 +9,7 @@ const list = (value: string | undefined) =>
     .filter(Boolean)
 
 export const APP_NAME = "Vellomirk"
+export const CASINO_SITE_TITLE = env.VITE_CASINO_TITLE ?? "Vellomirk Casino"
 export const CLIENT_VERSION = version
 /** Public origin on which personal, channel, invitation and call links are built. */
 export const SITE_ORIGIN = list(env.VITE_SITE_ORIGIN)[0] ?? globalThis.location?.origin ?? "http://localhost:8080"

@@ -48,6 +48,9 @@ export const isStandalone =
   globalThis.matchMedia?.("(display-mode: standalone)").matches === true ||
   (globalThis.navigator as { standalone?: boolean } | undefined)?.standalone === true
 
+/** The page is the casino's own site, not the messenger. */
+export const isCasinoSite = /^\/casino(\/|$)/.test(globalThis.location?.pathname ?? "")
+
 export const desktopBridge: DesktopBridge | null = page.vellomirkDesktop ?? null
 export const isDesktop = desktopBridge !== null
 

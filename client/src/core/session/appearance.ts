@@ -1,4 +1,4 @@
-import { desktopBridge } from "../base/platform.ts"
+import { desktopBridge, isCasinoSite } from "../base/platform.ts"
 import { readJson } from "../base/storage.ts"
 import type { AppSettings } from "../chats/app-store.ts"
 import { setStatusBarStyle } from "../native/native.ts"
@@ -52,6 +52,8 @@ let stopFollowing = () => {}
 
 /** Shows the looks on the page; with the theme "system" it goes on following the system. */
 export function applyAppearance(settings: AppSettings): void {
+  // It has looks of its own, whoever is signed in.
+  if (isCasinoSite) return
   const theme = has(THEMES, settings.theme) ? settings.theme! : "dark"
   try {
     desktopBridge?.setTheme?.(theme)

@@ -15,8 +15,8 @@ import {
 import { isSignedIn } from "@/core/net/session.ts"
 import { ensureDuressToken, isSelfDestructing, markUnlocked, type PinResult, selfDestruct } from "@/core/vault/lock.ts"
 import { getLockConfig, type LockConfig, NO_LOCK, onLockChange } from "@/core/vault/lock-config.ts"
+import { setDisguiseTitle } from "../document-title.ts"
 import { createCallBypass } from "./call-bypass.ts"
-import { setDisguiseTitle } from "./document-title.ts"
 import { steadyNow } from "./steady-clock.ts"
 
 type LockView = "pin" | "calculator" | "notes"

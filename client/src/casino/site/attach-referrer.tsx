@@ -1,0 +1,72 @@
+import type { AttachReply, ReferrerInfo } from "@contract/partners.ts"
+import { type FormEvent, useState } from "react"
+import { readKey } from "@/core/base/storage.ts"
+import { useAction } from "@/core/hooks/use-action.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
+import { api } from "@/core/net/api.ts"
+import { useToast } from "@/core/ui/kit.ts"
+import css from "./referral.module.css"
+
+interface Props {
+  me: ReferrerInfo | undefined
+  onChanged: () => void
+}
+
+/** A name as it is typed: without spaces, and with the "@" at most 33 letters. */
+export const typedName = (text: string) => text.replace(/\s/g, "").slice(0, 33)
+export const bareName = (typed: string) => typed.trim().replace(/^@/, "")
+
+/** Whoever was invited can say so, as long as that counts. */
+export function AttachReferrer({ me, onChanged }: Props) {
+  const toast = useToast()
+  const once = useOneEffect()
+  const [typed, setTyped] = useState(() => readKey("vm_ref") ?? "")
+  const ref = bareName(typed)
+  const [attach, busy] = useAction(async () => {
+    const reply = await once(ref, (idemKey) =>
+      api<AttachReply>("/api/ref/attach", { method: "POST", body: { ref }, idemKey }),
+    )
+    toast(reply.promo ? `Промокод ${reply.promo} принят` : `Пригласивший указан: @${reply.handle}`, "success")
+    onChanged()
+  })
+  if (!me || me.set || !me.can_set) {
+    return (
+      me?.set &&
+      me.handle && (
+        <p className="card">
+          <span>
+            Вас пригласил <b>@{me.handle}</b>
+            {me.promo && ` · промокод ${me.promo}`}
+          </span>
+        </p>
+      )
+    )
+  }
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    void attach()
+  }
+  return (
+    <form className="card" onSubmit={submit}>
+      <p>
+        Вас кто-то пригласил? Укажите его @имя — это можно сделать до первой ставки и в первые 72 часа после
+        регистрации.
+      </p>
+      <div className={css.line}>
+        <input
+          className="input"
+          aria-label="Кто пригласил"
+          placeholder="@имя"
+          autoCapitalize="none"
+          autoComplete="off"
+          spellCheck={false}
+          value={typed}
+          onChange={(event) => setTyped(typedName(event.target.value))}
+        />
+        <button type="submit" className="btn amber" disabled={busy || ref.length < 3}>
+          Указать
+        </button>
+      </div>
+    </form>
+  )
+}

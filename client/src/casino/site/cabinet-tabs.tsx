@@ -1,0 +1,36 @@
+import { useLayoutEffect, useRef } from "react"
+import { CasinoIcon } from "../casino-icon.tsx"
+import { CasinoLink } from "../context.tsx"
+import css from "./cabinet.module.css"
+import { newsCount } from "./navigation.tsx"
+
+const CABINET_TABS = [
+  { id: "profile", label: "Профиль", icon: "user" },
+  { id: "wallet", label: "Кошелёк", icon: "wallet" },
+  { id: "p2p", label: "P2P", icon: "exchange" },
+  { id: "bonuses", label: "Бонусы", icon: "gift" },
+  { id: "vip", label: "Статус", icon: "crown" },
+  { id: "referral", label: "Друзья", icon: "users" },
+  { id: "history", label: "История игр", icon: "history" },
+] as const
+export type CabinetTab = (typeof CABINET_TABS)[number]["id"]
+
+/** The way between a player's own pages. */
+export function CabinetTabs({ active, p2pNew = 0 }: { active: CabinetTab; p2pNew?: number }) {
+  const row = useRef<HTMLElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the marked one has changed
+  useLayoutEffect(() => {
+    row.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest", inline: "center" })
+  }, [active])
+  return (
+    <nav ref={row} className={css.tabs} aria-label="Личный кабинет">
+      {CABINET_TABS.map(({ id, label, icon }) => (
+        <CasinoLink key={id} href={`#/${id}`} aria-current={id === active ? "page" : undefined}>
+          <CasinoIcon name={icon} size={18} />
+          {label}
+          {id === "p2p" && newsCount(p2pNew)}
+        </CasinoLink>
+      ))}
+    </nav>
+  )
+}

@@ -1,0 +1,76 @@
+import { useEffect, useState } from "react"
+import { useApp } from "@/core/session/use-app.ts"
+import { Icon, useToast } from "@/core/ui/kit.ts"
+import { isDealShown } from "@/exchange/shared/shown-deals.ts"
+import css from "./header.module.css"
+import { Popup } from "./popup.tsx"
+
+const KEPT = 30
+const BEEP_MS = 170
+
+interface Notice {
+  id: number
+  text: string
+  order_id: number | null
+}
+
+/** A short, quiet tone. */
+export function playBeep(): void {
+  try {
+    const context = new AudioContext()
+    const tone = new OscillatorNode(context, { frequency: 880 })
+    tone.connect(new GainNode(context, { gain: 0.06 })).connect(context.destination)
+    tone.start()
+    setTimeout(() => {
+      tone.stop()
+      context.close().catch(() => {})
+    }, BEEP_MS)
+  } catch {
+    // Nobody needs it to read the notice.
+  }
+}
+
+/** What the exchange has told since the page was opened. */
+export function P2PBell({ onOpenDeal }: { onOpenDeal: (orderId: number) => void }) {
+  const on = useApp((app) => app.on)
+  const toast = useToast()
+  const [notices, setNotices] = useState<Notice[]>([])
+  const [unread, setUnread] = useState(0)
+
+  useEffect(
+    () =>
+      on("p2p:notice", (notice) => {
+        if (!notice?.text || notice.quiet || isDealShown(notice.order_id)) return
+        const { text, order_id = null } = notice
+        toast(text)
+        playBeep()
+        setNotices((old) => [{ id: Date.now() + Math.random(), text, order_id }, ...old].slice(0, KEPT))
+        setUnread((count) => count + 1)
+      }),
+    [on, toast],
+  )
+
+  return (
+    <Popup
+      label="Уведомления"
+      className={css.bell}
+      onOpen={() => setUnread(0)}
+      face={
+        <>
+          <Icon name="bell" size={20} />
+          {unread > 0 && <span className="badge">{unread > 9 ? "9+" : unread}</span>}
+        </>
+      }
+    >
+      <div className={css.notices}>
+        <h3>Уведомления</h3>
+        {notices.length === 0 && <p>Пока пусто</p>}
+        {notices.map(({ id, text, order_id }) => (
+          <button key={id} type="button" onClick={() => order_id && onOpenDeal(order_id)}>
+            {text}
+          </button>
+        ))}
+      </div>
+    </Popup>
+  )
+}

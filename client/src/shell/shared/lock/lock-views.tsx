@@ -1,0 +1,26 @@
+import { useEffect } from "react"
+import { LockScreen } from "@/account/shared/pin/lock-screen.tsx"
+import { lazyScreen, preload } from "@/core/ui/lazy-screen.tsx"
+import type { useLockGate } from "./use-lock-gate.ts"
+
+const DISGUISES = {
+  calculator: lazyScreen(() => import("./disguise/calculator-disguise.tsx").then((m) => m.CalculatorDisguise)),
+  notes: lazyScreen(() => import("./disguise/notes-disguise.tsx").then((m) => m.NotesDisguise)),
+}
+
+/** What stands in the app's place while it is locked. */
+export function LockViews({ config, view, unlock }: ReturnType<typeof useLockGate>) {
+  // It has to stand there at once when the app is locked, also without a network.
+  const disguise = config?.enabled ? config.disguise : undefined
+  useEffect(() => {
+    if (disguise === "calculator" || disguise === "notes") preload(DISGUISES[disguise])
+  }, [disguise])
+
+  const Disguise = view === "calculator" || view === "notes" ? DISGUISES[view] : undefined
+  return (
+    <>
+      {Disguise && <Disguise onUnlock={unlock} />}
+      {view === "pin" && config && <LockScreen config={config} onResult={unlock} />}
+    </>
+  )
+}
