@@ -3,7 +3,8 @@ import { RULES } from "../base/rules.ts"
 
 export const BOARD_FEES = {
   fee_bps: RULES.board.fee_pct * 100,
-  min_fee_vlm: 1,
+  // The rules name one least fee for both.
+  min_fee_vlm: RULES.escrow.min_fee,
   free_listings: 3,
   listing_vlm_month: 5,
   bump_vlm: 2,

@@ -85,6 +85,18 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
   await expect(team.getByText("Очередь пуста")).toBeVisible()
   await team.context().close()
 
+  // A fourth one costs something, once, and its seller is asked first.
+  await write({ category: "Шаблоны и дизайн", title: "Шаблон письма", price: "5", kind: /Выдача в чате/ })
+  await anna.getByRole("switch", { name: "Без ограничения" }).click()
+  await save()
+  await button(anna, "Опубликовать").click()
+  await expect(anna.getByText("Размещение — 5 USDT VLM за 30 дней")).toBeVisible()
+  await loseAnswer(anna, "**/publish")
+  await button(anna, "Подтвердить").click()
+  await button(anna, "Опубликовать").click()
+  await expect(anna.getByRole("dialog")).toHaveCount(0)
+  expect((await ask(seller, "GET", "/api/vlm/wallet")).balances.VLM).toBe(95)
+
   await openBoard(boris)
   await button(boris, /^Софт/).click()
   await button(boris, /^Ключи и лицензии/).click()

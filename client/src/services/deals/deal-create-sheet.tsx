@@ -189,7 +189,8 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       {chosen && chosen.checklist.length > 0 && (
         <p className="hint">Чек-лист приёмки: {chosen.checklist.join(" · ")}</p>
       )}
-      {chosen?.digital && (
+      {/* Paid in stages, there is nothing to hand over. */}
+      {chosen?.digital && !staged && (
         <p className="hint">
           🔑 Цифровой товар: продавец передаст данные через карточку сделки, вы увидите их сразу после оплаты. На
           проверку и спор — {fees?.secret_dispute_hours ?? 24} ч.
