@@ -4,6 +4,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
+import { handleOf } from "../deals/deal-bits.tsx"
 import css from "./board.module.css"
 import { SELLER_LEVELS, STATUS } from "./board-texts.ts"
 
@@ -79,7 +80,7 @@ export function Reviews({ reviews, title }: { reviews: BoardReview[]; title: str
         {reviews.map(({ id, rating, text, buyer, created_at, listing_title }) => (
           <li key={id}>
             <span>
-              <Stars n={rating} /> @{buyer.username}
+              <Stars n={rating} /> {handleOf(buyer)}
             </span>
             {text && <p>{text}</p>}
             <small>

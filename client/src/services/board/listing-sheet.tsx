@@ -5,6 +5,7 @@ import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Sheet, Waiting } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
+import { handleOf } from "../deals/deal-bits.tsx"
 import { DealView } from "../deals/deal-view.tsx"
 import css from "./board.module.css"
 import { AttrTable, Reviews, SellerBadge } from "./board-bits.tsx"
@@ -92,7 +93,7 @@ function Listing({ page: { listing, reviews }, reload, onSeller, onBought }: Lis
         <Avatar user={seller} size={40} />
         <span>
           <b>{seller.display_name}</b>
-          <small>@{seller.username}</small>
+          <small>{handleOf(seller)}</small>
           <SellerBadge s={seller} />
         </span>
       </button>
