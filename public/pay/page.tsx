@@ -6,7 +6,7 @@ import { CodePanel, Recipients, Terms } from "./choice.tsx"
 import { CopyButton } from "./copy-button.tsx"
 import { ask, Dialogs, isEmbedded, ownAddress } from "./dialogs.tsx"
 import { rub, safeLink } from "./formats.ts"
-import { act, state, watch } from "./order.ts"
+import { act, msUntil, state, watch } from "./order.ts"
 import { TextField } from "./text-field.tsx"
 import { clearText } from "./texts.ts"
 import { dispute, Transfer } from "./transfer.tsx"
@@ -99,6 +99,8 @@ async function appeal() {
 function Ended({ order }: { order: PayOrder }) {
   const { status, can, resolution_note, decided_by } = order
   const isExpired = status === "expired"
+  // Who has appealed still shows receipts there, and reads what a moderator says.
+  const isReviewed = msUntil(order.appeal_until) > 0
   const reason =
     resolution_note ||
     (isExpired
@@ -129,7 +131,7 @@ function Ended({ order }: { order: PayOrder }) {
         )}
         <BackToShop order={order} look="button plain" />
       </section>
-      {state.messages.length > 0 && (can.appeal || can.dispute) && <Chat />}
+      {state.messages.length > 0 && (can.appeal || can.dispute || isReviewed) && <Chat />}
     </>
   )
 }
