@@ -146,6 +146,17 @@ export async function loseAnswer(page: Page, url: string): Promise<void> {
   })
 }
 
+/** The next payment there is made, whatever is asked before, and the page never learns so. */
+export async function losePaid(page: Page, url: string): Promise<void> {
+  let isLost = false
+  await page.route(url, async (route) => {
+    const response = await route.fetch()
+    if (isLost || !response.ok()) return route.fulfill({ response })
+    isLost = true
+    await route.abort()
+  })
+}
+
 export const test = base.extend<Options & Fixtures>({
   screens: ["all", { option: true }],
   mirrorCount: [1, { option: true }],

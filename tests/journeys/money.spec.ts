@@ -1,6 +1,6 @@
 import type { HistoryReply, WalletRecord } from "@contract/wallet.ts"
 import type { Page } from "playwright/test"
-import { expect, hasSaid, loseAnswer, type Person, test } from "../harness/page.ts"
+import { expect, hasSaid, loseAnswer, losePaid, type Person, test } from "../harness/page.ts"
 
 const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
 
@@ -22,17 +22,6 @@ async function balanceOf(who: Person): Promise<number> {
   const { balances } = await ask<WalletRecord>(who, "/api/vlm/wallet")
   expect(sum).toBeCloseTo(balances.VLM!, 6)
   return Number(balances.VLM!.toFixed(6))
-}
-
-/** The next payment there is made, whatever is asked before, and the page never learns so. */
-async function losePaid(page: Page, url: string): Promise<void> {
-  let isLost = false
-  await page.route(url, async (route) => {
-    const response = await route.fetch()
-    if (isLost || !response.ok()) return route.fulfill({ response })
-    isLost = true
-    await route.abort()
-  })
 }
 
 test("money moves once, however many answers get lost", async ({ person, service }) => {
