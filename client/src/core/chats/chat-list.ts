@@ -11,8 +11,6 @@ import { sameData } from "../base/same-data.ts"
 export function mergeChat(local: Chat | undefined, server: Chat): Chat {
   if (!local) return server
   const merged = { ...server, delivered_id: Math.max(local.delivered_id ?? 0, server.delivered_id ?? 0) }
-  // What is sealed stays so: under another name of its kind a chat would take keys from anybody, or go without.
-  if (local.type === "direct" || local.type === "group") merged.type = local.type
   const last = server.last_message
   const localLast = local.last_message
   if (last && localLast?.reads && last.id === localLast.id) {

@@ -195,6 +195,7 @@ export const saveChatKey = (chatId: number, key: Uint8Array) => saveKeyRing(chat
 
 export async function forgetChatKey(chatId: number): Promise<void> {
   chatRings.delete(chatId)
+  directChats.delete(chatId)
   unsaved.delete(chatId)
   await idb.del("chatKeys", chatId)
 }
