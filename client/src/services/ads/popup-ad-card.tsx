@@ -1,6 +1,8 @@
 import type { ServedAd } from "@contract/ads.ts"
 import { useEffect, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useLoad } from "@/core/hooks/use-load.ts"
+import { refuseHugePicture } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { mediaUrl } from "@/core/net/mirrors.ts"
 import { IconBtn, Layer, Modal, useToast } from "@/core/ui/kit.ts"
@@ -145,10 +147,14 @@ function Panels({ ad, onGo, onClose, inline }: Props) {
 }
 
 function Picture({ ad: { image, url } }: Pick<Props, "ad">) {
-  if (image) {
-    // Pictures of the site itself lie beside the page.
-    const src = image.startsWith("/promo/") ? image : mediaUrl(image)!
-    return <img className={css.picture} src={src} alt="" />
+  // Pictures of the site itself lie beside the page.
+  const src = image?.startsWith("/promo/") ? image : mediaUrl(image)
+  const { data, error } = useLoad(async () => {
+    if (src) await refuseHugePicture(src)
+    return src
+  }, [src])
+  if (src && !error) {
+    return data === src ? <img className={css.picture} src={src} alt="" /> : <div className={css.picture} />
   }
   return (
     <div className={css.art} data-kind={url === "product:casino" ? "casino" : "plain"} aria-hidden="true">

@@ -37,17 +37,19 @@ interface Served {
 
 /** The advertisement for one place: asked for anew whenever the place changes, its view told once a visit. */
 export function useServedAd(path: string, reportPath: string, place: Pick<AdEvent, "chat_id" | "place">): Served {
-  const [ad, setAd] = useState<ServedAd | null>(null)
+  const [served, setServed] = useState<{ path: string; ad: ServedAd | null | undefined } | null>(null)
+  // Not even for a moment in another place.
+  const ad = (served?.path === path && served.ad) || null
   const box = useRef<HTMLElement>(null)
   const report = (kind: AdEvent["kind"]) => ad && reportAd(reportPath, { campaign_id: ad.id, ...place, kind })
 
   useEffect(() => {
     const visit = new AbortController()
-    const show = (reply: AdReply) => visit.signal.aborted || setAd(reply.ad ?? null)
+    const show = (reply: AdReply) => visit.signal.aborted || setServed({ path, ad: reply.ad })
     api<AdReply>(path, { signal: visit.signal }).then(show, () => {})
     return () => {
       visit.abort()
-      setAd(null)
+      setServed(null)
     }
   }, [path])
 

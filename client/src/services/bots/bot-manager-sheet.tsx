@@ -89,7 +89,12 @@ export function BotManagerSheet({ onClose, onOpenChat }: Props) {
           Подключить приём платежей
         </button>
       </div>
-      {!data && <Waiting error={error} onRetry={reload} />}
+      {!data && (
+        // On its own, what tells of a failure would take the height of the whole sheet.
+        <div>
+          <Waiting error={error} onRetry={reload} />
+        </div>
+      )}
       {data?.bots.length === 0 && (
         <div>
           <Empty
