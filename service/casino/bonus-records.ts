@@ -1,7 +1,7 @@
 import type { CasinoBonus, ClosedBonus } from "../../contract/casino.ts"
 import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
-import { give, MILLION } from "../people/balances.ts"
+import { coins, give, MILLION } from "../people/balances.ts"
 import { BONUS, MIN_BONUS_STAKE, WELCOME } from "./terms.ts"
 
 // Sums are millionths.
@@ -91,7 +91,7 @@ export function closeBonus(app: Service, bonus: BonusRecord, status: ClosedBonus
 function convert(app: Service, bonus: BonusRecord) {
   const converted = Math.min(bonus.balance, bonus.cap)
   give(app, bonus.user_id, { sum: converted, type: "casino_promo", note: bonus.title }, { cashable: true })
-  const text = `${bonus.title}: ${converted / MILLION} USDT VLM уже на основном балансе.`
+  const text = `${bonus.title}: ${coins(converted)} уже на основном балансе.`
   closeBonus(app, { ...bonus, converted }, "done", text)
 }
 

@@ -46,8 +46,12 @@ export function gameOf(id: unknown): Game {
   return game
 }
 
+/** Those of the tables lie on the site. */
+export const coverOf = (id: string) =>
+  isSlot(GAMES.find((one) => one.id === id)!) ? `/api/casino/covers/${id}` : `/casino/mini/${id}.webp`
+
 export const gamesFor = (origin: string): CasinoGame[] =>
-  GAMES.map(({ bare, slow, ...game }) => ({ ...game, cover: `${origin}/api/casino/covers/${game.id}` }))
+  GAMES.map(({ bare, slow, ...game }) => ({ ...game, cover: origin + coverOf(game.id) }))
 
 export function covers({ http }: Service) {
   http.open.get("/api/casino/covers/:id{[a-z-]+}", async ({ params }) => {

@@ -77,7 +77,7 @@ const DOCS: Omit<LegalDocument, "date_text">[] = [
 ]
 
 const editionText = (edition: string) =>
-  new Date(`${edition}-01T00:00:00Z`).toLocaleDateString("ru-RU", { month: "long", year: "numeric", timeZone: "UTC" })
+  new Date(`${edition}-01T00:00:00Z`).toLocaleDateString("ru-RU", { dateStyle: "long", timeZone: "UTC" })
 
 export function legal(app: Service) {
   const { http, accounts } = app

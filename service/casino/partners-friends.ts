@@ -4,7 +4,7 @@ import type { UserRecord } from "../base/accounts.ts"
 import { RULES } from "../base/rules.ts"
 import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
-import { give, MILLION } from "../people/balances.ts"
+import { coins, give, MILLION } from "../people/balances.ts"
 import { hasProgramme } from "./partners-programme.ts"
 import { monthName, monthOf } from "./players.ts"
 import { incomeIn, monthsIn, roundsOf } from "./rounds.ts"
@@ -132,7 +132,7 @@ export function payInviters(app: Service, month: string) {
     const sum = reward + fromBranch
     if (sum === 0) continue
     give(app, id, { sum, type: "casino_referral", note: `За ${monthName(month)}` }, { cashable: true })
-    tellPerson(app, id, `За игры друзей в казино вам пришло ${sum / MILLION} USDT VLM.`)
+    tellPerson(app, id, `За игры друзей в казино вам пришло ${coins(sum)}.`)
   }
 }
 

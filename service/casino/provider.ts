@@ -4,9 +4,9 @@ import type { GameSession } from "../../contract/casino.ts"
 import { newSecret } from "../base/accounts.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
-import { balanceOf, MILLION, needVlm, readAmount } from "../people/balances.ts"
+import { balanceOf, coins, MILLION, needVlm, readAmount } from "../people/balances.ts"
 import { currentBonus, MIN_STAKE, SPIN } from "./bonus-records.ts"
-import { gameOf, isSlot } from "./games.ts"
+import { coverOf, gameOf, isSlot } from "./games.ts"
 import { checkAge, consentOf, houseOf } from "./players.ts"
 import { openRoundOf, playRound, settleLate, settleRound } from "./rounds.ts"
 import { BONUS } from "./terms.ts"
@@ -83,7 +83,7 @@ export function provider(app: Service) {
     const least = on_bonus ? Math.max(MIN_STAKE / MILLION, min_bet) : min_bet
     const round = openRoundOf(app, id)
     return {
-      ...{ title, bare, cover: `/api/casino/covers/${game_id}` },
+      ...{ title, bare, cover: coverOf(game_id) },
       balance: (on_bonus ? (bonus?.balance ?? 0) : balanceOf(app, user_id)) / MILLION,
       least: spins > 0 ? SPIN / MILLION : least,
       spins,
@@ -116,7 +116,8 @@ export function provider(app: Service) {
 
     const stake = readAmount(body.stake)
     const { least } = stateFor(session)
-    if (!(stake >= least * MILLION && stake <= MOST_STAKE * MILLION)) throw badInput(`Ставка — от ${least}`)
+    if (!(stake >= least * MILLION && stake <= MOST_STAKE * MILLION))
+      throw badInput(`Ставка — от ${coins(least * MILLION)} до ${coins(MOST_STAKE * MILLION)}`)
     const bonus = on_bonus ? bonusFor(app, user_id, game_id) : undefined
     if (bonus) {
       if (bonus.spins_left > 0 ? stake !== SPIN : stake > BONUS.max_bet * MILLION)

@@ -1,7 +1,7 @@
 import type { Leaderboard } from "../../contract/casino.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
-import { give, MILLION } from "../people/balances.ts"
+import { coins, give, MILLION } from "../people/balances.ts"
 import { publicName } from "./feed.ts"
 import { changeHouse, changePlayer, checkAge, houseOf, monthOf } from "./players.ts"
 import { monthsIn } from "./rounds.ts"
@@ -20,7 +20,7 @@ function payPrizes(app: Service, month: string) {
     const sum = (RATING.prizes[at] ?? 0) * MILLION
     if (!sum || !qualifies(staked) || !app.accounts.users.get(user_id)) return
     give(app, user_id, { sum, type: "casino_prize", note: `Рейтинг месяца, ${at + 1} место` }, { cashable: true })
-    tellPerson(app, user_id, `${at + 1} место в рейтинге месяца! ${sum / MILLION} USDT VLM уже на балансе.`)
+    tellPerson(app, user_id, `${at + 1} место в рейтинге месяца! ${coins(sum)} уже на балансе.`)
   })
 }
 

@@ -1,6 +1,7 @@
 import type { UserRecord } from "../base/accounts.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
+import { coins } from "../people/balances.ts"
 import { receiverOf } from "../wallet/receivers.ts"
 import { placeOf } from "./board-catalog.ts"
 import { isAvailable, totalOf } from "./board-prices.ts"
@@ -18,7 +19,7 @@ import {
   unsoldOf,
 } from "./board-records.ts"
 import { type DealRecord, dealsTable, isActive } from "./deal-records.ts"
-import { coins, createDeal, tell } from "./deals.ts"
+import { createDeal, tell } from "./deals.ts"
 
 const HOUR = 3_600_000
 

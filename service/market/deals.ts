@@ -5,7 +5,7 @@ import { badInput, Failure } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
-import { type EntryInfo, give, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
+import { coins, type EntryInfo, give, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
 import { type DealRecord, dealsTable, isActive, mayLookInto, partiesOf } from "./deal-records.ts"
 import { openGoods, sealGoods } from "./goods.ts"
 
@@ -13,9 +13,6 @@ const HOUR = 3_600_000
 const NOTHING: Held = { sum: 0, cashable: 0 }
 
 const inHours = (app: Service, hours: number) => serverTime(app.clock.now() + hours * HOUR)
-
-export const coins = (sum: number) =>
-  `${(sum / MILLION).toLocaleString("ru-RU", { maximumFractionDigits: 4 })} USDT VLM`
 
 export const cardOf = ({ id, status, sum, title }: DealRecord): EscrowRecord => ({
   ...{ id, status, title },

@@ -7,6 +7,10 @@ import { type Service, shared } from "../base/service.ts"
 /** Sums are whole millionths of the currency: fractions would get lost on the way. */
 export const MILLION = 1_000_000
 
+/** "12,5 USDT VLM", for texts to people. */
+export const coins = (sum: number) =>
+  `${(sum / MILLION).toLocaleString("ru-RU", { maximumFractionDigits: 4 })} USDT VLM`
+
 /** 12.5 of a request's body in whole millionths; NaN when it is no sum, which no comparison lets pass. */
 export const readAmount = (value: unknown): number =>
   typeof value === "number" && value >= 0 && value < 1e9 ? Math.round(value * MILLION) : Number.NaN

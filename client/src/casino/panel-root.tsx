@@ -45,6 +45,7 @@ const PANEL_TABS = [
   { id: "tournaments", label: "Турниры", icon: "trophy" },
   { id: "bonuses", label: "Бонусы", icon: "gift" },
   { id: "promo", label: "Акции", icon: "megaphone" },
+  { id: "referral", label: "Друзья", icon: "users" },
   { id: "vip", label: "Статусы", icon: "crown" },
   { id: "history", label: "История", icon: "history" },
 ]
@@ -239,7 +240,7 @@ function Casino({ page: shownPage, sub = "", data, summary }: CasinoProps) {
       case "vip":
         return (
           <>
-            {!isEmbedded && <CabinetTabs active="vip" />}
+            <CabinetTabs active="vip" />
             <VipPage />
           </>
         )
@@ -267,7 +268,7 @@ function Casino({ page: shownPage, sub = "", data, summary }: CasinoProps) {
       case "bonuses":
         return (
           <>
-            {!isEmbedded && <CabinetTabs active="bonuses" />}
+            <CabinetTabs active="bonuses" />
             <BonusesPage
               b={bonusState}
               onChooseSlot={chooseSlot}
@@ -281,7 +282,7 @@ function Casino({ page: shownPage, sub = "", data, summary }: CasinoProps) {
       case "history":
         return (
           <>
-            {!isEmbedded && <CabinetTabs active="history" />}
+            <CabinetTabs active="history" />
             <section>
               <SectionHead title="История игр" icon="history" />
               <BetHistory providerGames={games} />

@@ -43,7 +43,7 @@ export function BannerSlide({ banner, active }: { banner: CasinoBanner; active: 
   const { kicker, title, text, picture, accent, overlay, stamp, action, guestAction } = banner
   return (
     <article
-      className={cls(css.slide, active && css.active, css[overlay])}
+      className={cls(css.slide, active && css.active)}
       style={{ ...toneStyle(accent), backgroundImage: `url(${bannerPicture(picture)})` }}
       inert={!active}
       aria-hidden={!active}

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from "react"
 import { CasinoIcon } from "../casino-icon.tsx"
-import { CasinoLink } from "../context.tsx"
+import { CasinoLink, useCasino } from "../context.tsx"
 import css from "./cabinet.module.css"
 import { newsCount } from "./navigation.tsx"
 
@@ -15,8 +15,15 @@ const CABINET_TABS = [
 ] as const
 export type CabinetTab = (typeof CABINET_TABS)[number]["id"]
 
-/** The way between a player's own pages. */
-export function CabinetTabs({ active, p2pNew = 0 }: { active: CabinetTab; p2pNew?: number }) {
+interface Props {
+  active: CabinetTab
+  p2pNew?: number
+}
+
+/** The way between a player's own pages. In the messenger the casino has its tabs above. */
+export const CabinetTabs = (props: Props) => !useCasino().go && <Tabs {...props} />
+
+function Tabs({ active, p2pNew = 0 }: Props) {
   const row = useRef<HTMLElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the marked one has changed
   useLayoutEffect(() => {
