@@ -36,22 +36,25 @@ test("money moves once, however many answers get lost", async ({ person, service
   }
 
   await openTab(anna, "Кошелёк")
-  const transfer = async () => {
-    const { page } = anna
-    await page.getByRole("button", { name: "Перевести" }).click()
-    const sheet = sheetOf(page, "Перевести")
-    await sheet.getByLabel("Получатель").fill(`@${boris.user.username}`)
-    await expect(sheet.getByText("Борис")).toBeVisible()
-    await sheet.getByLabel("Сумма").fill("10,5")
-    await sheet.getByRole("button", { name: "Перевести 10,5 USDT VLM" }).click()
-    await confirm(page, "Подтвердите перевод", "Перевести")
+  const transfer = sheetOf(anna.page, "Перевести")
+  const sendFor = async (what: string) => {
+    await transfer.getByLabel(/^Комментарий/).fill(what)
+    await transfer.getByRole("button", { name: "Перевести 10,5 USDT VLM" }).click()
+    await confirm(anna.page, "Подтвердите перевод", "Перевести")
   }
-  // The app is started anew, as people do then: it is the same payment all the same.
-  await pressTwice(anna.page, "/api/vlm/transfer", transfer, async () => {
+  await anna.page.getByRole("button", { name: "Перевести" }).click()
+  await transfer.getByLabel("Получатель").fill(`@${boris.user.username}`)
+  await transfer.getByLabel("Сумма").fill("10,5")
+  // The app is started anew, as people do then. It is the same payment, even in other words.
+  const startAgain = async () => {
     await anna.page.reload()
     await openTab(anna, "Кошелёк")
-    await transfer()
-  })
+    await anna.page.getByRole("button", { name: "Перевести" }).click()
+    await expect(transfer.getByText("Борис")).toBeVisible()
+    await expect(transfer.getByText("дважды он не спишется")).toBeVisible()
+    await sendFor("За вчера")
+  }
+  await pressTwice(anna.page, "/api/vlm/transfer", () => sendFor("За обед"), startAgain)
   await hasSaid(anna.page, "Отправлено 10,5 USDT VLM")
   await expect(anna.page.getByText("Кому: Борис")).toHaveCount(1)
 

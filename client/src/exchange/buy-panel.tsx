@@ -42,7 +42,7 @@ function useQuote(amount: number | null) {
 /** Asks for a sum in roubles and shows every seller's price for it. */
 export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
   const toast = useToast()
-  const [typed, setTyped] = useState("")
+  const [typed, setTyped] = useDraft("p2p_buy_rub")
   const amount = readSum(typed) ?? 0
   const isOver = amount > maxDeal
   const isAsked = amount >= MIN_RUB && !isOver
@@ -61,12 +61,11 @@ export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
   const rate = quote.data?.rub_per_usdt ?? book.data?.rub_per_usdt
 
   const [buy, busy] = useAction(async (offer: OperatorOffer, payer: Pick<BuyRequest, "payer_name" | "payer_bank">) => {
-    const request: BuyRequest = {
-      ...{ operator_id: offer.user.id, version: offer.version, amount_rub: amount, terms: true, ...payer },
-    }
+    const request: BuyRequest = { operator_id: offer.user.id, version: offer.version, amount_rub: amount, terms: true }
     try {
-      const { order } = await payOnce<BuyReply>("/api/p2p/buy", request)
+      const { order } = await payOnce<BuyReply>("/api/p2p/buy", request, payer)
       pick(null)
+      setTyped("")
       onOpenDeal(order.id)
     } catch (error) {
       const { code } = error as ApiError

@@ -4,6 +4,10 @@ import type { ReactNode } from "react"
 import { beforeEach, expect, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { render } from "vitest-browser-react"
+import { createStore } from "zustand/vanilla"
+import { dropKeys } from "@/core/base/storage.ts"
+import type { AppStore } from "@/core/chats/app-store.ts"
+import { AppContext } from "@/core/session/use-app.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { GiveawaySheet } from "./giveaway-sheet.tsx"
 import { SendSheet } from "./send-sheet.tsx"
@@ -22,6 +26,7 @@ const answers = new Map<string, object | Promise<object>>()
 const posted: object[] = []
 const asked: string[] = []
 beforeEach(() => {
+  dropKeys(/^vm_draft_/)
   answers.clear()
   posted.length = 0
   asked.length = 0
@@ -33,7 +38,13 @@ beforeEach(() => {
     return Response.json(await (known ?? new Promise(() => {})))
   })
 })
-const draw = (form: ReactNode) => render(<ToastProvider>{form}</ToastProvider>)
+const app = createStore(() => ({ user: { id: 1 }, on: () => () => {} })) as unknown as AppStore
+const draw = (form: ReactNode) =>
+  render(
+    <AppContext value={app}>
+      <ToastProvider>{form}</ToastProvider>
+    </AppContext>,
+  )
 const person = (username: string) => ({ user: { id: 5, username, display_name: `Это ${username}` } })
 
 test("money goes to whom the question names", async () => {

@@ -16,6 +16,8 @@ import { isNeedVlm } from "./shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { useWallet } from "./shared/use-wallet.ts"
 import { SumField } from "./sum-field.tsx"
+import { Unanswered } from "./unanswered.tsx"
+import { usePaymentDraft } from "./use-payment-draft.ts"
 
 const PATH = "/api/gifts/send"
 const CAPTION_MAX = 300
@@ -93,9 +95,8 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
     (app) => app.chats.find(({ type, peer: one }) => type === "direct" && one?.id === peer.id)?.id,
   )
   const { wallet } = useWallet()
-  const [caption, setCaption] = useState("")
-  const [sum, setSum] = useState("")
-  const [anonymous, setAnonymous] = useState(false)
+  const { typed, type, pay } = usePaymentDraft<{ caption: string; sum: string; anonymous: boolean }>(`gift_${peer.id}`)
+  const { caption = "", sum = "", anonymous = false } = typed
 
   const { emoji, title, price_vlm, kind } = item
   const attached = readSum(sum)
@@ -103,17 +104,20 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
   const balance = wallet?.balances.VLM
   // A new chat would tell at once whom the anonymous gift is from.
   const isApart = noChat || (anonymous && !chatId)
+  /** Without the caption: whoever words it anew after a lost answer still pays once. */
   const giftIn = (chat_id: number | undefined): GiftRequest => ({
     ...{ to_id: peer.id, chat_id, catalog_id: item.id, anonymous },
-    message: caption.trim() || undefined,
     attach_vlm: attached || undefined,
   })
-  const isTried = isUnanswered(PATH, giftIn(isApart ? undefined : (chatId ?? knownChat)))
+  const gift = giftIn(isApart ? undefined : (chatId ?? knownChat))
+  const isTried = isUnanswered(PATH, gift)
   const lacking = balance === undefined || isTried ? 0 : lackingOf(total, balance)
 
   const [send, sending] = useAction(async () => {
     const chat = isApart ? undefined : (chatId ?? (await createDirect(peer))?.id)
-    const reply = await payOnce<GiftReply>(PATH, giftIn(chat)).catch((error: ApiError) => {
+    const message = caption.trim()
+    const request = () => payOnce<GiftReply>(PATH, giftIn(chat), message ? { message } : undefined)
+    const reply = await pay(request).catch((error: ApiError) => {
       throw isNeedVlm(error) ? new Error(`Не хватает ${fmtCoin(error.need)} — пополните кошелёк`) : error
     })
     toast(`${emoji} Подарок отправлен`, "success")
@@ -135,13 +139,13 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
           placeholder="С днём рождения!"
           maxLength={CAPTION_MAX}
           value={caption}
-          onChange={(event) => setCaption(event.target.value)}
+          onChange={(event) => type({ caption: event.target.value })}
         />
       </Field>
       <SumField
         label="Вложить USDT VLM"
         value={sum}
-        onChange={setSum}
+        onChange={(sum) => type({ sum })}
         hint={`До ${fmtCoin(most)} — получатель получит их сразу`}
         error={attached === null && "Это не сумма"}
       />
@@ -149,7 +153,7 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
         <Row
           title="Анонимно"
           sub="Получатель не увидит, от кого подарок"
-          right={<Toggle checked={anonymous} onChange={setAnonymous} />}
+          right={<Toggle checked={anonymous} onChange={(anonymous) => type({ anonymous })} />}
         />
       </div>
       <Facts
@@ -171,6 +175,7 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
           </span>
         )}
       </Facts>
+      {!sending && <Unanswered path={PATH} body={gift} />}
       <button type="submit" className="btn primary block" disabled={sending || lacking > 0 || attached === null}>
         {sending ? "Отправляем…" : `Отправить за ${fmtCoin(total, 6)}`}
       </button>

@@ -1,6 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
 import type { GiveawayRecord, GiveawayRequest } from "@contract/giveaway.ts"
-import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import type { ApiError } from "@/core/net/api.ts"
@@ -9,6 +8,7 @@ import { isGiveawayAwaited, startGiveaway } from "./shared/giveaways.ts"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, millionths, readSum } from "./shared/money.ts"
 import { useWallet } from "./shared/use-wallet.ts"
 import { SumField } from "./sum-field.tsx"
+import { usePaymentDraft } from "./use-payment-draft.ts"
 import css from "./wallet.module.css"
 
 const MODES = [
@@ -17,6 +17,14 @@ const MODES = [
 ] as const
 const MOST_PEOPLE = 200
 const LEAST_SHARE = 0.01
+
+interface Form {
+  sum: string
+  count: string
+  mode: GiveawayRequest["mode"]
+  note: string
+}
+const START: Form = { sum: "", count: "10", mode: "random", note: "" }
 
 export interface GiveawaySheetProps {
   open: boolean
@@ -38,10 +46,8 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
   const toast = useToast()
   const isMounted = useMounted()
   const { wallet, err } = useWallet()
-  const [sum, setSum] = useState("")
-  const [count, setCount] = useState("10")
-  const [mode, setMode] = useState<GiveawayRequest["mode"]>("random")
-  const [note, setNote] = useState("")
+  const { typed, type, pay } = usePaymentDraft<Form>(`giveaway_${chat.id}`)
+  const { sum, count, mode, note } = { ...START, ...typed }
 
   const balance = wallet ? (wallet.balances.VLM ?? 0) : undefined
   const amount = readSum(sum) ?? 0
@@ -56,10 +62,12 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
     (balance === undefined || lackingOf(amount, balance) === 0)
 
   const [start, starting] = useAction(async () => {
-    const reply = await startGiveaway(body).catch((error: ApiError) => {
-      if (!isGiveawayAwaited(body)) throw error
-      toast("Связь прервалась. Раздача начнётся сама, как только она вернётся", "info")
-    })
+    const reply = await pay(() =>
+      startGiveaway(body).catch((error: ApiError) => {
+        if (!isGiveawayAwaited(body)) throw error
+        toast("Связь прервалась. Раздача начнётся сама, как только она вернётся", "info")
+      }),
+    )
     if (!reply) return isMounted() && onClose()
     toast(`Раздача на ${fmtCoin(amount)} запущена`, "success")
     onCreated?.(reply.giveaway)
@@ -76,7 +84,7 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
       <SumField
         label="Сколько раздать"
         value={sum}
-        onChange={setSum}
+        onChange={(sum) => type({ sum })}
         autoFocus
         hint={balance === undefined ? err : `Доступно ${fmtCoin(cutSum(balance, 6), 6)}`}
       />
@@ -86,17 +94,17 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
           inputMode="numeric"
           autoComplete="off"
           value={count}
-          onChange={(event) => setCount(event.target.value.replace(/[^\d.,]/g, ""))}
+          onChange={(event) => type({ count: event.target.value.replace(/[^\d.,]/g, "") })}
         />
       </Field>
-      <Segments label="Как разделить" choices={MODES} value={mode} onChange={setMode} />
+      <Segments label="Как разделить" choices={MODES} value={mode} onChange={(mode) => type({ mode })} />
       <Field label="Пожелание">
         <input
           className="input"
           placeholder="С праздником!"
           maxLength={120}
           value={note}
-          onChange={(event) => setNote(event.target.value)}
+          onChange={(event) => type({ note: event.target.value })}
         />
       </Field>
       <p className={`hint ${css.info}`}>

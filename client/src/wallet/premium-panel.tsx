@@ -11,6 +11,7 @@ import css from "./premium-panel.module.css"
 import { COIN, fmtCoin, fmtVlm, lackingOf } from "./shared/money.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { PREMIUM_TERMS, premiumPrice } from "./shared/premium-price.ts"
+import { Unanswered } from "./unanswered.tsx"
 
 const PATH = "/api/vlm/premium"
 
@@ -89,6 +90,7 @@ function PremiumTermPicker({ info: { active, price_vlm_month }, balance, onBough
           </button>
         ))}
       </div>
+      {!buying && <Unanswered path={PATH} body={{ months }} />}
       <button type="button" className="btn primary block" disabled={buying || lacking > 0} onClick={() => void buy()}>
         {buying ? "…" : `${active ? "Продлить" : "Купить Premium"} за ${fmtCoin(price)}`}
       </button>

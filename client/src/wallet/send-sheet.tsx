@@ -9,6 +9,8 @@ import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { useRecipient } from "./shared/use-recipient.ts"
 import { useWallet } from "./shared/use-wallet.ts"
 import { ShareButtons, SumField } from "./sum-field.tsx"
+import { Unanswered } from "./unanswered.tsx"
+import { usePaymentDraft } from "./use-payment-draft.ts"
 import css from "./wallet.module.css"
 
 export interface SentTransfer extends TransferReply {
@@ -35,6 +37,13 @@ export function SendSheet({ open, ...rest }: SendSheetProps) {
   )
 }
 
+/** As it was typed. */
+interface Form {
+  to: string
+  sum: string
+  note: string
+}
+
 interface Payment {
   to: Recipient
   amount: number
@@ -42,20 +51,19 @@ interface Payment {
 }
 
 const PATH = "/api/vlm/transfer"
-const bodyOf = ({ to, amount, note }: Payment): TransferRequest => ({
-  ...{ to: to.username, asset: "VLM", amount },
-  ...(note && { note }),
-})
+/** Without the comment: whoever words it anew after a lost answer still pays once. */
+const bodyOf = ({ to, amount }: Payment): TransferRequest => ({ to: to.username, asset: "VLM", amount })
 
 function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "open">) {
   const toast = useToast()
   const isMounted = useMounted()
-  const found = useRecipient()
+  const { typed, type, pay } = usePaymentDraft<Form>(to ? `transfer_${to.username}` : "transfer")
+  const { sum = "", note = "" } = typed
+  const found = useRecipient(typed.to)
   const { wallet: loaded, err } = useWallet()
   const wallet = loaded ?? given
   const balance = wallet ? (wallet.balances.VLM ?? 0) : undefined
-  const [sum, setSum] = useState("")
-  const [note, setNote] = useState("")
+  const setSum = (sum: string) => type({ sum })
   /** What the question shows is what goes out, whatever is found or typed meanwhile. */
   const [asked, setAsked] = useState<Payment | null>(null)
 
@@ -70,7 +78,7 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
   const [send, sending] = useAction(async (payment: Payment) => {
     if (!isCovered(payment)) return
     const { amount, note } = payment
-    const reply = await payOnce<TransferReply>(PATH, bodyOf(payment))
+    const reply = await pay(() => payOnce<TransferReply>(PATH, bodyOf(payment), note ? { note } : undefined))
     if (reply.review) toast("Перевод отправлен на проверку", "info")
     else toast(`Отправлено ${fmtCoin(amount, 6)}`, "success")
     if (onSent) onSent({ ...reply, amount, asset: "VLM", note })
@@ -95,7 +103,10 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
               autoComplete="off"
               spellCheck={false}
               value={found.typed}
-              onChange={(event) => found.setTyped(event.target.value)}
+              onChange={({ target }) => {
+                found.setTyped(target.value)
+                type({ to: target.value })
+              }}
             />
           </Field>
         )}
@@ -123,13 +134,14 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
             maxLength={200}
             placeholder="Необязательно"
             value={note}
-            onChange={(event) => setNote(event.target.value)}
+            onChange={(event) => type({ note: event.target.value })}
           />
         </Field>
         <p className="hint">
           Переводы внутри Vellomirk мгновенные и бесплатные. Крупные и подозрительные переводы могут уйти на ручную
           проверку.
         </p>
+        {payment && !sending && <Unanswered path={PATH} body={bodyOf(payment)} />}
         <button type="submit" className="btn primary block" disabled={!isReady || sending}>
           {sending ? "Отправляем…" : `Перевести ${amount > 0 ? fmtVlm(amount, 6) : ""} ${COIN}`}
         </button>

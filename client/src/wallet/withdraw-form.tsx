@@ -12,6 +12,8 @@ import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { checkTonAddress } from "./shared/ton-address.ts"
 import { ShareButtons, SumField } from "./sum-field.tsx"
 import { TxIcon, type TxTone } from "./tx-icon.tsx"
+import { Unanswered } from "./unanswered.tsx"
+import { usePaymentDraft } from "./use-payment-draft.ts"
 import css from "./wallet.module.css"
 
 const PATH = "/api/vlm/payouts"
@@ -92,8 +94,9 @@ interface UsdtProps {
 
 function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
   const toast = useToast()
-  const [sum, setSum] = useState("")
-  const [typed, setTyped] = useState("")
+  const { typed, type, pay } = usePaymentDraft<{ sum: string; address: string }>("payout")
+  const { sum = "", address = "" } = typed
+  const setSum = (sum: string) => type({ sum })
   /** What the question shows is what goes out. */
   const [asked, setAsked] = useState<{ amount: number; address: string } | null>(null)
 
@@ -101,16 +104,15 @@ function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
   const min = wallet.payout.min || 10
   const available = Math.min(wallet.balances.VLM ?? 0, withdrawable ?? wallet.payout.withdrawable ?? 0)
   const amount = readSum(sum) ?? 0
-  const address = typed.trim()
   const found = checkTonAddress(address)
   const isOver = millionths(amount) > millionths(available) && !isUnanswered(PATH, { amount, address })
   const isReady = amount >= min && !isOver && amount > fee && found === "right"
   const arriving = (of: number) => (of > fee ? fmtVlm(fromMillionths(millionths(of) - millionths(fee)), 2) : "0")
 
   const [send, sending] = useAction(async (payout: { amount: number; address: string }) => {
-    await payOnce<PayoutsReply>(PATH, payout)
+    await pay(() => payOnce<PayoutsReply>(PATH, payout))
+    type({ address: payout.address })
     toast("Заявка принята — напишем, когда отправим", "success")
-    setSum("")
     onAccepted()
   })
   const ask = (event: FormEvent) => {
@@ -154,11 +156,12 @@ function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
             autoCapitalize="none"
             autoComplete="off"
             spellCheck={false}
-            value={typed}
-            onChange={(event) => setTyped(event.target.value.replace(/\s+/g, ""))}
+            value={address}
+            onChange={(event) => type({ address: event.target.value.replace(/\s+/g, "") })}
           />
         </Field>
         <Facts rows={{ "Комиссия сети": `${fmtVlm(fee, 2)} USDT`, "Придёт на адрес": `${arriving(amount)} USDT` }} />
+        {!sending && <Unanswered path={PATH} body={{ amount, address }} />}
         <button type="submit" className="btn primary block" disabled={!isReady || sending}>
           {sending ? "…" : "Вывести"}
         </button>

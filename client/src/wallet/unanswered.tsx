@@ -1,0 +1,20 @@
+import { useEffect, useReducer } from "react"
+import { isUnanswered } from "./shared/pay.ts"
+
+const EVERY_MS = 10_000
+
+/** For whoever reads "no connection" and may have less money: what another press does. */
+export function Unanswered({ path, body }: { path: string; body: object }) {
+  // It holds for some minutes only.
+  const [, look] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => {
+    const timer = setInterval(look, EVERY_MS)
+    return () => clearInterval(timer)
+  }, [])
+  if (!isUnanswered(path, body)) return null
+  return (
+    <p className="notice" role="status">
+      Связь прервалась, и платёж мог уже пройти. Нажмите ещё раз: дважды он не спишется.
+    </p>
+  )
+}
