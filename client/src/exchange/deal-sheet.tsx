@@ -225,8 +225,10 @@ function Head({ order, isSeller }: { order: P2POrder; isSeller: boolean }) {
         : []
   return (
     <div className={css.head}>
-      <StateChip status={status} />
-      <span>{isSeller ? "продажа" : "покупка"}</span>
+      <span>
+        <StateChip status={status} />
+        {isSeller ? "продажа" : "покупка"}
+      </span>
       {deadline && (
         <span className={css.countdown}>
           {what} <b>{formatCountdown(deadline, now)}</b>

@@ -167,7 +167,7 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
 
       <Field label="Ваши условия (покупатель соглашается с ними перед оплатой)">
         <textarea
-          className="input"
+          className={`input ${css.terms}`}
           rows={3}
           maxLength={1500}
           placeholder="Например: перевод только со своей карты, без комментариев к платежу"

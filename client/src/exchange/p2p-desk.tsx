@@ -28,10 +28,12 @@ interface Props {
   initialTab?: string | null
   initialDeal?: number | null
   onDealClosed?: () => void
+  /** It has its height. */
+  onLoaded?: () => void
 }
 
 /** Buying and selling for roubles, and the deals of both. */
-export function P2PDesk({ wallet, onChanged, initialTab = "buy", initialDeal = null, onDealClosed }: Props) {
+export function P2PDesk({ wallet, onChanged, initialTab = "buy", initialDeal = null, onDealClosed, onLoaded }: Props) {
   const { data, error, reload, setData } = useOverview()
   const seen = useSeenMap()
   const [tab, setTab] = useState<Tab>(
@@ -68,6 +70,12 @@ export function P2PDesk({ wallet, onChanged, initialTab = "buy", initialDeal = n
     setLostAfter(null)
     openDeal(made.id)
   }, [made?.id])
+
+  const isLoaded = data !== undefined
+  // biome-ignore lint/correctness/useExhaustiveDependencies: told once
+  useEffect(() => {
+    if (isLoaded) onLoaded?.()
+  }, [isLoaded])
 
   if (!data) return <Waiting error={error} onRetry={reload} />
   if (deal !== null) {
@@ -179,12 +187,12 @@ function EarnCard({ data: { listing, referral, stats }, tab, onSell, onInvite }:
       )}
       <div className={css.buttons}>
         {canSell && (
-          <button type="button" className="btn primary" onClick={onSell}>
+          <button type="button" className="btn primary sm" onClick={onSell}>
             Стать продавцом
           </button>
         )}
         {pct > 0 && (
-          <button type="button" className={`btn ${canSell ? "outline" : "primary"}`} onClick={onInvite}>
+          <button type="button" className={`btn sm ${canSell ? "outline" : "primary"}`} onClick={onInvite}>
             <Icon name="users" size={18} />
             Пригласить трейдера
           </button>

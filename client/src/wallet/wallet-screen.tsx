@@ -1,5 +1,5 @@
 import type { WalletRecord } from "@contract/wallet.ts"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
@@ -34,9 +34,18 @@ export function WalletScreen({ initialP2P = null, initialDeal = null, p2pNew = 0
   const [sheet, setSheet] = useState<OpenSheet | null>(null)
   const [hidden, setHidden] = useState(() => readKey(HIDE_BALANCE) === "1")
 
+  const tabs = useRef<HTMLDivElement>(null)
+  const isDeskWanted = useRef(initialP2P !== null)
+  /** Whoever asked for the exchange would see little of it below the balance. */
+  const bringDesk = () => {
+    if (isDeskWanted.current) tabs.current?.scrollIntoView({ behavior: "smooth" })
+    isDeskWanted.current = false
+  }
   const openP2P = (side = "buy") => {
+    isDeskWanted.current = true
     setDeskTab(side)
     setTab("p2p")
+    if (tab === "p2p" && deskTab === side) bringDesk()
   }
   const showTab = (next: typeof tab) => {
     if (next === "p2p" && tab !== "p2p" && p2pNew > 0) setDeskTab("deals")
@@ -78,7 +87,7 @@ export function WalletScreen({ initialP2P = null, initialDeal = null, p2pNew = 0
             <Action icon="send" label="Перевести" onClick={() => setSheet("send")} />
             <Action icon="exchange" label="P2P" badge={p2pNew} onClick={() => openP2P(p2pNew > 0 ? "deals" : "buy")} />
           </div>
-          <div className={css.tabs}>
+          <div ref={tabs} className={css.tabs}>
             <Segments
               label="Раздел кошелька"
               choices={[
@@ -97,6 +106,7 @@ export function WalletScreen({ initialP2P = null, initialDeal = null, p2pNew = 0
               initialTab={deskTab}
               initialDeal={deal}
               onDealClosed={() => setDeal(null)}
+              onLoaded={bringDesk}
             />
           ) : (
             <HistoryPanel />
