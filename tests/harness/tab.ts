@@ -1,6 +1,7 @@
 import type * as Api from "../../client/src/core/net/api.ts"
 import type * as Session from "../../client/src/core/net/session.ts"
 import type * as StartUp from "../../client/src/core/session/start-up.ts"
+import type * as Biometrics from "../../client/src/core/vault/biometrics.ts"
 import type * as ChatKeys from "../../client/src/core/vault/chat-keys.ts"
 import type * as KeyStore from "../../client/src/core/vault/key-store.ts"
 import type * as LocalDb from "../../client/src/core/vault/local-db.ts"
@@ -11,6 +12,7 @@ import type * as MediaVault from "../../client/src/core/vault/media-vault.ts"
 import type { Person } from "./people.ts"
 
 export type CoreTab = typeof Api &
+  typeof Biometrics &
   typeof ChatKeys &
   typeof KeyStore &
   typeof LocalDb &
@@ -27,6 +29,7 @@ export type CoreTab = typeof Api &
 
 const MODULES = [
   "net/api",
+  "vault/biometrics",
   "vault/chat-keys",
   "vault/key-store",
   "vault/local-db",

@@ -6,8 +6,13 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
-import { type BiometricStatus, biometricsStatus, TRY_IT } from "@/core/vault/biometrics.ts"
-import { disableBiometrics, enrollBiometrics } from "@/core/vault/lock.ts"
+import {
+  type BiometricStatus,
+  biometricsStatus,
+  disableBiometrics,
+  enrollBiometrics,
+  TRY_IT,
+} from "@/core/vault/biometrics.ts"
 import css from "./biometrics.module.css"
 import type { LockSettings } from "./use-lock-settings.ts"
 

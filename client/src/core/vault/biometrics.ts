@@ -3,6 +3,9 @@ import { APP_NAME } from "../base/config.ts"
 import { isNative, runtimePlatform } from "../base/platform.ts"
 import { biometricUnlock } from "../native/biometric.ts"
 import { plugin } from "../native/plugin.ts"
+import { dropPlainDeviceKey, keepPlainDeviceKey } from "./key-store.ts"
+import { markUnlocked } from "./lock.ts"
+import { getLockConfig } from "./lock-config.ts"
 
 export interface BiometricStatus {
   /** The switch can be offered. */
@@ -194,4 +197,26 @@ export async function askBrowserCredential(id: number[]): Promise<boolean> {
     },
   })
   return credential !== null
+}
+
+export async function enrollBiometrics(name = APP_NAME): Promise<void> {
+  if (isNative) await nativeBiometricPrompt()
+  const credentialId = isNative ? "native" : await createBrowserCredential(name)
+  await keepPlainDeviceKey({ lock: { biometrics: true, credentialId } })
+}
+
+export const disableBiometrics = (): Promise<void> =>
+  dropPlainDeviceKey({ lock: { biometrics: false, credentialId: null } })
+
+export async function unlockWithBiometrics(): Promise<boolean> {
+  try {
+    const { biometrics, credentialId } = await getLockConfig()
+    if (!biometrics || !credentialId) return false
+    if (isNative) await nativeBiometricPrompt()
+    else if (credentialId === "native" || !(await askBrowserCredential(credentialId))) return false
+    markUnlocked()
+    return true
+  } catch {
+    return false
+  }
 }

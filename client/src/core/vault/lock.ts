@@ -1,6 +1,5 @@
 import type { SessionReply } from "@contract/auth.ts"
 import { sleep, withTimeout } from "../base/async.ts"
-import { APP_NAME } from "../base/config.ts"
 import {
   type Bytes,
   base64,
@@ -12,7 +11,6 @@ import {
   pinScrypt,
   pinVaultKey,
 } from "../base/crypto.ts"
-import { isNative } from "../base/platform.ts"
 import { dropKeys } from "../base/storage.ts"
 import { api, apiFetch, authKeyFor, newIdempotencyKey } from "../net/api.ts"
 import {
@@ -25,10 +23,8 @@ import {
   getRefreshToken,
   setTrustToken,
 } from "../net/session.ts"
-import { askBrowserCredential, createBrowserCredential, nativeBiometricPrompt } from "./biometrics.ts"
 import {
   dropPlainDeviceKey,
-  keepPlainDeviceKey,
   myIdentityPub,
   unwrapDeviceKey,
   wipeAccountData,
@@ -126,28 +122,6 @@ export const disableLock = (): Promise<void> =>
   unwrapDeviceKey({
     lock: { enabled: false, pinSalt: null, pinHash: null, pinCheck: null, biometrics: false, credentialId: null },
   })
-
-export async function enrollBiometrics(name = APP_NAME): Promise<void> {
-  if (isNative) await nativeBiometricPrompt()
-  const credentialId = isNative ? "native" : await createBrowserCredential(name)
-  await keepPlainDeviceKey({ lock: { biometrics: true, credentialId } })
-}
-
-export const disableBiometrics = (): Promise<void> =>
-  dropPlainDeviceKey({ lock: { biometrics: false, credentialId: null } })
-
-export async function unlockWithBiometrics(): Promise<boolean> {
-  try {
-    const { biometrics, credentialId } = await getLockConfig()
-    if (!biometrics || !credentialId) return false
-    if (isNative) await nativeBiometricPrompt()
-    else if (credentialId === "native" || !(await askBrowserCredential(credentialId))) return false
-    markUnlocked()
-    return true
-  } catch {
-    return false
-  }
-}
 
 export async function setNoTrace(on: boolean): Promise<void> {
   await api("/api/me/keep-media", { method: "POST", body: { on } })
