@@ -27,6 +27,8 @@ export interface TextQuestion extends ConfirmQuestion {
   multiline?: boolean
   /** Nothing but blanks can't be confirmed. */
   required?: boolean
+  /** Told of every change, for whoever keeps the words of a question that was closed by mistake. */
+  onType?: (text: string) => void
 }
 
 type DialogRequest = TextQuestion & { key: number } & (
@@ -107,7 +109,10 @@ function Question({ request, onDone }: { request: DialogRequest; onDone: () => v
     className: "input",
     "aria-label": request.title || request.text || request.placeholder,
     value,
-    onChange: (event: { target: { value: string } }) => setValue(event.target.value),
+    onChange: ({ target }: { target: { value: string } }) => {
+      setValue(target.value)
+      request.onType?.(target.value)
+    },
     placeholder: request.placeholder,
     maxLength: request.maxLength ?? 1000,
     spellCheck: false,

@@ -14,12 +14,13 @@ interface ToastItem {
   onTap: (() => void) | null
 }
 
-/** Text, kind ("ok" means "success"), milliseconds until it goes, and what a tap does. */
+/** Text, kind ("ok" means "success"), milliseconds until it goes, what a tap does, and what takes it away before. */
 export type ShowToast = (
   text: ReactNode,
   kind?: ToastKind | "ok",
   duration?: number,
   onTap?: (() => void) | null,
+  until?: AbortSignal,
 ) => void
 
 export const ToastContext = createContext<ShowToast>(() => {})
@@ -35,12 +36,13 @@ export function ToastProvider({ children }: { children?: ReactNode }) {
 
   const remove = useCallback((id: string) => setToasts((old) => old.filter((toast) => toast.id !== id)), [])
   const show = useCallback<ShowToast>(
-    (text, kind = "info", duration = 2800, onTap = null) => {
+    (text, kind = "info", duration = 2800, onTap = null, until) => {
       const id = Math.random().toString(36).slice(2)
       // One step above the highest overlay: this layer was drawn before it and would lie below at the same level.
       setLevel(Math.max(LEVELS.toast, levelAbove(0) + 1))
       setToasts((old) => [...old, { id, text, kind: kind === "ok" ? "success" : kind, onTap }])
       setTimeout(remove, duration, id)
+      until?.addEventListener("abort", () => remove(id))
     },
     [remove],
   )
