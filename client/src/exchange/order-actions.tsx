@@ -1,12 +1,16 @@
 import type { OrderAction, OrderReply, P2POrder, P2PRole } from "@contract/p2p.ts"
 import { useState } from "react"
+import { readDraft, writeDraft } from "@/conversation/shared/drafts.ts"
+import { draftKey } from "@/conversation/shared/use-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { getAccountId } from "@/core/net/session.ts"
 import type { ConfirmQuestion, TextQuestion } from "@/core/ui/dialogs.tsx"
 import { askConfirm, askText, Sheet, useToast } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
+import css from "./deal-sheet.module.css"
 import { isModerated } from "./order-texts.ts"
 import { pressPaid } from "./shared/paid-presses.ts"
 
@@ -149,12 +153,17 @@ export function useOrderActions({ id, onReply, onChanged }: Options) {
     // It is told until the service has heard it, also from the next page.
     if (action === "pay") return void pressPaid(id).catch(() => {})
     if (!askNote) return void runOrderAction(action, {}, done)
-    let note = await askText({ multiline: true, ...askNote })
-    // After a failure it is asked again, with the words from before.
+    // The words stay until they have arrived: the question may be closed by a tap beside it.
+    const key = draftKey(`p2p_${action}_${id}`, getAccountId() ?? 0)
+    const onType = (text: string) => writeDraft(key, text || null)
+    const askForNote = () => askText({ multiline: true, ...askNote, initial: readDraft(key) ?? "", onType })
+    let note = await askForNote()
+    // After a failure it is asked again.
     while (note !== null && !(await runOrderAction(action, { note }, done))) {
       if (!(await isStillAllowed(action)) || !isMounted()) return
-      note = await askText({ multiline: true, ...askNote, initial: note })
+      note = await askForNote()
     }
+    if (note !== null) onType("")
   }
   return { busy, start }
 }
@@ -185,22 +194,24 @@ export function OrderButtons({ order, role, actions: { busy, start } }: Props) {
         </button>
       ))}
       <Sheet open={isConfirming} title="Деньги точно пришли?" onClose={() => setConfirming(false)}>
-        <p className="notice">
-          Откройте приложение банка и проверьте: пришло <b>{fmtRubExact(order.pay_total_rub)}</b>
-          {order.payer?.name && ` от ${order.payer.name}`}. Скриншот или уведомление — не доказательство. После
-          подтверждения {fmtVlm(order.amount_usdt)} {COIN} уйдут покупателю, отменить нельзя.
-        </p>
-        <button
-          type="button"
-          className="btn primary block"
-          disabled={busy}
-          onClick={() => {
-            setConfirming(false)
-            void start("confirm", stepsOf(order, role).confirm!)
-          }}
-        >
-          Да, деньги на счёте
-        </button>
+        <div className={css.deal}>
+          <p className="notice">
+            Откройте приложение банка и проверьте: пришло <b>{fmtRubExact(order.pay_total_rub)}</b>
+            {order.payer?.name && ` от ${order.payer.name.replace(/\.$/, "")}`}. Скриншот или уведомление — не
+            доказательство. После подтверждения {fmtVlm(order.amount_usdt)} {COIN} уйдут покупателю, отменить нельзя.
+          </p>
+          <button
+            type="button"
+            className="btn primary block"
+            disabled={busy}
+            onClick={() => {
+              setConfirming(false)
+              void start("confirm", stepsOf(order, role).confirm!)
+            }}
+          >
+            Да, деньги на счёте
+          </button>
+        </div>
       </Sheet>
     </>
   )

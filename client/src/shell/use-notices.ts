@@ -1,7 +1,7 @@
 import { useEffect } from "react"
 import { getSessionId } from "@/core/net/session.ts"
 import { openNotified } from "@/core/notifications/open-notified.ts"
-import { isDealShown } from "@/exchange/shared/shown-deals.ts"
+import { isDealShown, untilShown } from "@/exchange/shared/shown-deals.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
 /** Tells the person what the server reports beside messages. */
@@ -19,7 +19,8 @@ export function useNotices({ app, place, toast }: ShellParts): void {
       }),
       on("p2p:notice", ({ text, order_id, case: p2p_case }) => {
         if (!text || document.visibilityState !== "visible" || isDealShown(order_id)) return
-        toast(text, "info", 5_000, order_id ? () => void openNotified({ order_id, p2p_case }) : undefined)
+        const open = order_id ? () => void openNotified({ order_id, p2p_case }) : undefined
+        toast(text, "info", 5_000, open, untilShown(order_id))
       }),
       on("call:request-answered", ({ request, from_user }) => {
         if (request?.status !== "allowed") return

@@ -81,6 +81,8 @@ function GiftTile({ item, picked, onPick }: { item: GiftCatalogItem; picked: boo
   )
 }
 
+const reveal = (field: HTMLElement | null) => field?.scrollIntoView({ behavior: "smooth", block: "nearest" })
+
 interface FormProps extends Omit<GiftPickerProps, "open"> {
   item: GiftCatalogItem
   /** Largest sum that can be attached. */
@@ -135,6 +137,8 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
     >
       <Field label="Подпись (необязательно)">
         <input
+          // On a small phone nothing would seem to have happened.
+          ref={reveal}
           className="input"
           placeholder="С днём рождения!"
           maxLength={CAPTION_MAX}

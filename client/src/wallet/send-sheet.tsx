@@ -157,7 +157,13 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
             void send(asked)
           }}
         >
-          <Facts rows={{ Кому: `${asked.to.display_name} · @${asked.to.username}`, Сумма: fmtCoin(asked.amount, 6) }} />
+          <Facts
+            rows={{
+              Кому: `${asked.to.display_name} · @${asked.to.username}`,
+              Сумма: fmtCoin(asked.amount, 6),
+              Комментарий: asked.note,
+            }}
+          />
           <p className={`hint ${css.warning}`}>Перевод приходит сразу — вернуть его может только получатель.</p>
         </Confirm>
       )}
