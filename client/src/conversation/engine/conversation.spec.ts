@@ -283,9 +283,10 @@ test("words keep their order when the clock is set back and the page restarts be
 
 test("what another page than the service's answers takes nothing out of the outbox", async ({ pair }) => {
   const { anna, boris } = await pair()
-  const answers = [{ body: "<html>Ведутся работы</html>", contentType: "text/html" }, { json: { status: "soon" } }]
+  const page = { body: "<html>Ведутся работы</html>", contentType: "text/html" }
+  const answers = [page, { ...page, status: 404 }, { json: { status: "soon" } }]
   for (const answer of answers) {
-    await anna.route("**/messages", (route) => route.fulfill({ status: 200, ...answer }))
+    await anna.route("**/messages", (route) => route.fulfill(answer))
     await say(anna, "слово")
     await anna.evaluate(() => window.talk.chat.sendFile(window.talk.makeFile("смета.zip", 1)).catch(() => {}))
     await allRoutesEnd(anna)
@@ -293,7 +294,7 @@ test("what another page than the service's answers takes nothing out of the outb
   await anna.evaluate(() => window.talk.flushOutbox())
   await expect
     .poll(async () => (await lines(boris)).sort())
-    .toEqual(["слово", "слово", "начали", "📎 смета.zip", "📎 смета.zip"].sort())
+    .toEqual(["начали", ...answers.flatMap(() => ["слово", "📎 смета.zip"])].sort())
 })
 
 test("a page of messages that comes while the history loads is all there, in order", async ({ pair }) => {

@@ -252,7 +252,7 @@ test("beside a healthy mirror nothing waits for a silent tab, nor is it done twi
   expect(await load(1)).toMatchObject({ chats: [{ name: "A" }] })
 })
 
-test("a press after lost answers does nothing again, the password's question between them; a refusal ends its key", async ({
+test("a press after lost answers does nothing again, the password's question between them, declined or mistyped", async ({
   ann,
   context,
   mirrors,
@@ -284,7 +284,7 @@ test("a press after lost answers does nothing again, the password's question bet
   expect(new Set(keysOf(posts)).size).toBe(2)
   await expect(press("не тот")).rejects.toThrow("Неверный пароль")
   await press(ann.password)
-  expect(new Set(keysOf(posts)).size).toBe(6)
+  expect(new Set(keysOf(posts)).size).toBe(4)
 })
 
 test("a demand for the password is met once; declined, it does nothing", async ({ ann, tab }) => {

@@ -131,8 +131,9 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
     ...(type && { "Content-Type": type }),
   }
   const { status, ok, reply } = await send(path, headers, content, options)
-  if (ok && reply === FOREIGN_PAGE) {
-    // Taken for success, it would cost what the person has just made.
+  // Of a file that is too big, and of a service that is down, others may tell in its place.
+  if (reply === FOREIGN_PAGE && status < 500 && status !== 413) {
+    // Taken for success, it would cost what the person has just made; taken for a refusal, nobody would try again.
     void reprobeBases()
     throw new ApiError(NO_ANSWER)
   }
