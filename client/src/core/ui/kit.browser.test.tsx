@@ -204,7 +204,8 @@ test("a screen that didn't load or broke says so and can be tried again", async 
     await page.getByRole("button", { name: "Повторить" }).click()
   }
   await expect.element(page.getByText("Привет, Анна")).toBeVisible()
-  expect(load).toHaveBeenCalledTimes(3)
+  // Twice each time without a network.
+  expect(load).toHaveBeenCalledTimes(5)
 })
 
 function Early({ screen: Lazy }: { screen: LazyScreen<object> }) {
