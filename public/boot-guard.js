@@ -7,12 +7,25 @@
     if (errs.length < 10) errs.push(String(line).slice(0, 300))
   }
 
+  // A request that got lost costs neither the start nor its looks.
+  function fetchAgain(element) {
+    var copy = document.createElement(element.tagName)
+    for (var i = 0; i < element.attributes.length; i++) {
+      copy.setAttribute(element.attributes[i].name, element.attributes[i].value)
+    }
+    element.parentNode.replaceChild(copy, element)
+  }
+
+  var asked = 0
   // While they go down: a script that fails to load tells only its own element.
   window.addEventListener(
     "error",
     function (event) {
       var from = event.target
-      if (from && from.tagName) return note("load failed: " + (from.src || from.href))
+      if (from && from.tagName) {
+        if (from.type === "module" && !asked++) setTimeout(fetchAgain, 1000, from)
+        return note("load failed: " + (from.src || from.href))
+      }
       var file = (event.filename || "").split("/").pop()
       note((event.message || "error") + " @" + file + ":" + (event.lineno || "") + ":" + (event.colno || ""))
     },
@@ -136,6 +149,10 @@
   function start() {
     if (started) return
     started = true
+    var styles = document.querySelectorAll("link[rel=stylesheet]")
+    for (var i = 0; i < styles.length; i++) {
+      if (!attempt(function () { return styles[i].sheet.cssRules.length })) fetchAgain(styles[i])
+    }
     setTimeout(function () {
       if (isBlank()) setTimeout(lastLook, errs.length ? 6000 : 20000)
     }, 4000)

@@ -44,6 +44,19 @@ test("says so when the client can't start, and starts it afresh without signing 
   expect(await page.evaluate(() => [localStorage.vm_refresh, localStorage.vm_chats_cache])).toEqual(["x", undefined])
 })
 
+test("a script and a style sheet whose requests got lost are fetched again", async ({ page }) => {
+  const lost = new Set<string>()
+  await page.route(/assets\/(index|base|auth)-.*\.(js|css)$/, (route) => {
+    const url = route.request().url()
+    if (lost.has(url)) return route.continue()
+    lost.add(url)
+    return route.abort()
+  })
+  await page.goto("/")
+  await page.getByRole("button", { name: "Войти", exact: true }).click()
+  await expect(page.getByLabel("Логин")).toHaveCSS("border-top-style", "solid")
+})
+
 test("keeps quiet about a client that is only late", async ({ page }) => {
   const sent = await watch(page)
   await page.route(CLIENT, (route) => route.fulfill(UNREADABLE))
