@@ -121,7 +121,7 @@ export function provider(app: Service) {
     const bonus = on_bonus ? bonusFor(app, user_id, game_id) : undefined
     if (bonus) {
       if (bonus.spins_left > 0 ? stake !== SPIN : stake > BONUS.max_bet * MILLION)
-        throw badInput("С бонусом так много не ставят")
+        throw badInput(`На бонус ставят до ${coins(BONUS.max_bet * MILLION)}`)
       if (bonus.spins_left === 0 && bonus.balance < stake) throw needVlm(stake - bonus.balance, stake)
     } else if (balanceOf(app, user_id) < stake) throw needVlm(stake - balanceOf(app, user_id), stake)
     sessions.put({ ...session, turn: turn + 1 })
