@@ -30,6 +30,10 @@ export function fillListing(app: Service, listing: ListingRecord, sum: number) {
   }
 }
 
+/** The seller still has what the order lacks. */
+export const canFreeze = (app: Service, { seller_id, sum, held }: OrderRecord) =>
+  (listingsTable(app).get(seller_id)?.held.sum ?? 0) + balanceOf(app, seller_id) >= sum - held.sum
+
 /** Freezes what the order lacks: first from the seller's listing, then from their balance. False: not all is there. */
 export function freezeFor(app: Service, order: OrderRecord): boolean {
   const listing = listingsTable(app).get(order.seller_id)

@@ -3,7 +3,7 @@ import { serverTime } from "../base/clock.ts"
 import { Failure } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
-import { freezeFor, giveBack, payOut, takeBack } from "./coins.ts"
+import { canFreeze, freezeFor, giveBack, payOut, takeBack } from "./coins.ts"
 import { notify, partiesOf } from "./order-chat.ts"
 import { messagesOf, type OrderRecord, type Side } from "./order-records.ts"
 import { EVIDENCE_MIN } from "./order-rules.ts"
@@ -33,9 +33,10 @@ function conclude(app: Service, order: OrderRecord, status: "completed" | "cance
 
 export function release(app: Service, order: OrderRecord, verdict: Pick<Verdict, "by" | "note">) {
   // The button names what is frozen, and the whole amount when nothing is. A shop's order is paid whole or not at all.
-  const isWhole = order.kind === "proc" || order.held.sum === 0
-  if (isWhole && !freezeFor(app, order)) {
-    throw new Failure(409, "У продавца не хватает монет: замораживать больше нечего")
+  if (order.kind === "proc" || order.held.sum === 0) {
+    // A part of them, frozen for a deal that stays closed, would never come back.
+    if (!canFreeze(app, order)) throw new Failure(409, "У продавца не хватает монет: замораживать больше нечего")
+    freezeFor(app, order)
   }
   payOut(app, order)
   conclude(app, order, "completed", { ...verdict, lost_by: "operator" })
@@ -69,9 +70,12 @@ export function confirmDecision(app: Service, order: OrderRecord, note: string) 
 export function decideSilence(app: Service, order: OrderRecord) {
   if (order.status !== "disputed" || order.mod_invited) return
   const messages = messagesOf(app)(order.id)
-  const receipt = messages.findLast(({ kind }) => kind === "receipt")
-  const asked = [receipt?.created_at ?? "", order.dispute!.at].sort().at(-1)!
+  // The first one: who has answered it doesn't lose to another that comes at night.
+  const receipt = messages.find(({ kind }) => kind === "receipt")
+  const { at, opened_by } = order.dispute!
+  const asked = [receipt?.created_at ?? "", at].sort().at(-1)!
   if (!receipt || asked > serverTime(app.clock.now() - EVIDENCE_MIN * 60_000)) return
-  if (messages.some(({ sender, id }) => sender === "operator" && id > receipt.id)) return
+  const hasAnswered = opened_by === "operator" && at > receipt.created_at
+  if (hasAnswered || messages.some(({ sender, id }) => sender === "operator" && id > receipt.id)) return
   if (freezeFor(app, order)) release(app, order, { by: "auto", note: "Продавец не ответил на чек покупателя." })
 }

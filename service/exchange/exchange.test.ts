@@ -221,8 +221,20 @@ test("a moderator moves only coins that are frozen, once, and never in a deal of
   expect((await act(buyer, back, "appeal", { note: "Вот ещё чек" })).can.appeal).toBe(false)
   const { cases } = await judge.call<P2PCasesReply>("GET", "/api/p2p/mod/cases")
   expect(cases?.find(({ id }) => id === back)).toMatchObject({ appealed_by: "customer" })
+  // What the seller still has doesn't suffice: it stays theirs.
+  await seller.call("POST", "/api/p2p/listing/close")
+  take(app, seller.id, { sum: 80 * MILLION, type: "transfer" })
+  await expect(decide(judge, back, "force-release")).rejects.toMatchObject({ status: 409 })
+  expect(VLM(seller)).toBe(5)
+  give(app, seller.id, { sum: 80 * MILLION, type: "transfer" })
   await decide(judge, back, "force-release")
-  expect([VLM(buyer), VLM(seller)]).toEqual([125, 50])
+  expect([VLM(buyer), VLM(seller)]).toEqual([125, 75])
+})
+
+test("a deal that was confirmed before the buyer marked it counts for the seller", async () => {
+  const { seller, buyer } = await market()
+  await act(seller, await buy(buyer, seller), "confirm")
+  expect((await overview(seller)).listing).toMatchObject({ stats: { deals: 1 }, deal_cap_rub: 20_000 })
 })
 
 test("a seller who is silent about a receipt loses the dispute, until a moderator looks at it", async () => {
@@ -253,4 +265,22 @@ test("a seller who is silent about a receipt loses the dispute, until a moderato
   await decide(judge, silent, "reverse")
   expect([VLM(buyer), VLM(seller)]).toEqual([0, 60])
   expect(cashableOf(app, seller.id)).toBe(60 * MILLION)
+})
+
+test("a seller who has answered once is not silent, however many receipts follow", async () => {
+  const { seller, buyer } = await market()
+  const ids = [await buy(buyer, seller), await buy(buyer, seller)]
+  for (const id of ids) await act(buyer, id, "paid")
+  const [opened, written] = ids as [number, number]
+  await sendReceipt(buyer, opened)
+  app.clock.advance(MINUTE)
+  await act(seller, opened, "dispute", { note: "Денег нет, вот выписка" })
+  await act(seller, written, "dispute")
+  await sendReceipt(buyer, written)
+  const form = new FormData()
+  form.set("text", "Денег нет")
+  await seller.call("POST", `/api/p2p/orders/${written}/messages`, form)
+  await sendReceipt(buyer, written)
+  app.clock.advance(121 * MINUTE)
+  for (const id of ids) expect((await open(buyer, id)).order.status).toBe("disputed")
 })

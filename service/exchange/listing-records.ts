@@ -44,14 +44,18 @@ const average = (values: number[]) => Math.round(values.reduce((sum, value) => s
 const minutesBetween = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / 60_000
 
 export function statsOf(app: Service, sellerId: number): SellerStats {
-  const closed = salesOf(app)(sellerId).filter(({ paid_at, closed_at }) => paid_at && closed_at)
+  // Also what was confirmed before the buyer marked it, but nothing that nobody has paid.
+  const closed = salesOf(app)(sellerId).filter(
+    ({ paid_at, status, closed_at }) => closed_at && (paid_at || status === "completed"),
+  )
   const completed = closed.filter(({ status }) => status === "completed")
+  const marked = completed.filter(({ paid_at }) => paid_at)
   const good = closed.filter(({ overdue, lost_by }) => !overdue && lost_by !== "operator")
   return {
     deals: completed.length,
     ...(closed.length > 0 && { success_pct: Math.round((100 * good.length) / closed.length) }),
-    ...(completed.length > 0 && {
-      avg_confirm_min: average(completed.map(({ paid_at, closed_at }) => minutesBetween(paid_at!, closed_at!))),
+    ...(marked.length > 0 && {
+      avg_confirm_min: average(marked.map(({ paid_at, closed_at }) => minutesBetween(paid_at!, closed_at!))),
     }),
     disputes_lost: closed.filter(({ lost_by }) => lost_by === "operator").length,
   }

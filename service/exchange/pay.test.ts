@@ -127,6 +127,19 @@ test("a customer can take the payment back at once, or calls a moderator who pay
   expect([shopVlm() - before, VLM(recipient.id)]).toEqual([10, 50])
 })
 
+test("a customer whom a moderator has blocked can be let in again: on one machine that is everybody", async () => {
+  const judge = person(`judge${app.state.nextId("t")}`, { staff: true })
+  const { customer, agreement, dealId } = await start()
+  await customer.post("/accept", agreement)
+  await customer.post("/invite")
+  await judge.call("POST", `/api/p2p/mod/orders/${dealId}/decide`, { action: "cancel", block_customer: true })
+  const next = browserAt(await order())
+  await expect(next.post("/accept", agreement)).rejects.toMatchObject({ status: 403 })
+  expect(await (await ask("/api/shop", {})).text()).toContain("10.0.0.1")
+  await ask("/api/shop/unblock", { method: "POST" })
+  expect((await next.post("/accept", agreement)).order.status).toBe("awaiting_payment")
+})
+
 test("where the shop has payments checked, its customer asks the shop", async () => {
   const { id, customer, agreement } = await start({ dispute_mode: "merchant" })
   await customer.post("/accept", agreement)

@@ -7,7 +7,8 @@ import { backTo, page } from "../base/pages.ts"
 import type { Service } from "../base/service.ts"
 import { balanceOf, MILLION } from "../people/balances.ts"
 import { newOrder, readRub } from "./offers.ts"
-import { ordersTable } from "./order-records.ts"
+import { blockedBuyers, ordersTable } from "./order-records.ts"
+import { canDo } from "./order-rules.ts"
 import { act } from "./orders.ts"
 import { shopOrders } from "./shop-records.ts"
 
@@ -51,6 +52,13 @@ export function testShop(app: Service) {
     return { shop, order: ordersTable(app).get(shop.order_id)! }
   }
 
+  /** Addresses of customers without an account. On one machine everybody has the same. */
+  const blocked = () => blockedBuyers(app).filter(({ id }) => typeof id === "string")
+  http.open.post("/api/shop/unblock", () => {
+    for (const { id } of blocked()) blockedBuyers(app).remove(id)
+    return backTo("/api/shop")
+  })
+
   http.open.get("/api/shop", () =>
     page(
       NAME,
@@ -61,6 +69,15 @@ export function testShop(app: Service) {
           <label><input name="dispute_mode" type="checkbox" value="merchant" /> Споры открывает магазин</label>
           <button class="button">Оформить заказ</button>
         </form>
+        ${
+          blocked().length > 0 &&
+          html`<form method="post" action="/api/shop/unblock">
+            <p>Модератор закрыл оплату переводом покупателям с адреса ${blocked()
+              .map(({ id }) => id)
+              .join(", ")}</p>
+            <button class="button plain">Снова открыть</button>
+          </form>`
+        }
         ${STYLE}`,
     ),
   )
@@ -99,6 +116,13 @@ export function testShop(app: Service) {
   })
   http.open.post("/api/shop/:id/dispute", ({ params }) => {
     const { shop, order } = find(params.id)
+    if (!canDo(order, "customer", app.clock.stamp()).dispute) {
+      return page(
+        NAME,
+        html`<p>Проверить платёж можно, когда получатель не подтвердил его вовремя</p>
+          <a class="button plain" href="/api/shop/${shop.id}">Назад</a>`,
+      )
+    }
     act(app, order, "customer", "dispute", "", "merchant")
     return backTo(`/api/shop/${shop.id}`)
   })
