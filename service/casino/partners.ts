@@ -54,13 +54,12 @@ function seedTeam(app: Service, team: UserRecord) {
     ["lena_streams", "Лена играет", 20],
     ["maxim_slots", "Максим про слоты", 15],
   ]
-  for (const [name, shown, blogger_cpa] of bloggers)
+  for (const [name, shown, blogger_cpa] of bloggers) {
+    const id = someone(name, shown)
     appoint(app, {
-      programme: {
-        ...{ id: someone(name, shown), kind: "blogger", ...programme, agency_id: team.id },
-        ...{ blogger_cpa, clicks: 310 },
-      },
+      programme: { id, kind: "blogger", ...programme, agency_id: team.id, blogger_cpa, clicks: 310 },
     })
+  }
   const partners = { agent_id: team.id, p2p_pct: 0.4 }
   branches(app).put({ id: someone("oleg_bets", "Олег"), ...partners, casino_pct: 25 })
   branches(app).put({ id: someone("nina_wins", "Нина"), ...partners, casino_pct: 20, by_admin: true })

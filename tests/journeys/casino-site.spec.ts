@@ -8,7 +8,6 @@ test.use({ serviceWorkers: "allow" })
 
 const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
-const dialog = (page: Page, name: string) => page.getByRole("dialog", { name })
 
 async function acceptRules(page: Page) {
   await button(page, "Мне есть 18 лет").click()
@@ -73,23 +72,25 @@ test("a friend's promo code leads to a wheel, games and a payout; the next one o
   await hasSaid(page, "Нет соединения")
   await button(page, "Крутить колесо").click()
   await expect(page.getByText(/^🎉 /)).toBeVisible()
-  await page.keyboard.press("Escape")
-
-  await button(page, "Пополнить").click()
-  const code = await dialog(page, "Касса").getByTitle("Скопировать код").textContent()
-  await page.request.post(`/api/pay/ton/${code}`, { multipart: { transfer: "one", usdt: "100" } })
-  await expect(dialog(page, "Касса").getByText("Баланс · 200 USDT VLM")).toBeVisible()
   await page.goBack()
 
-  await button(page, "Основной · 200").click()
-  await page
-    .getByRole("link", { name: /Фруктовый праздник/ })
-    .first()
-    .click()
+  const cashier = page.getByRole("dialog", { name: "Касса" })
   const game = page.frameLocator("iframe")
+  const spin = game.getByRole("button", { name: "Крутить" })
+  await button(page, "Основной · 100").click()
+  const slot = page.getByRole("link", { name: /Фруктовый праздник/ }).first()
+  await slot.click()
+  await game.getByRole("textbox").fill("150")
+  await spin.click()
+  await expect(cashier.getByText("Не хватает 50 USDT VLM")).toBeVisible()
+  const code = await cashier.getByTitle("Скопировать код").textContent()
+  await page.request.post(`/api/pay/ton/${code}`, { multipart: { transfer: "one", usdt: "100" } })
+  await expect(cashier.getByText("Баланс · 200 USDT VLM")).toBeVisible()
+  await page.goBack()
+  await slot.click()
   await game.getByRole("textbox").fill("20")
   await loseAnswer(page, "**/api/casino/game/spin")
-  await game.getByRole("button", { name: "Крутить" }).click()
+  await spin.click()
   await expect(game.getByRole("status")).toHaveText("Не повезло")
 
   // The casino in front keeps no call of the messenger away.
@@ -126,9 +127,9 @@ test("a friend's promo code leads to a wheel, games and a payout; the next one o
   await expect(page.getByText("Введите PIN-код")).toBeVisible()
   await expect(page.getByText("USDT VLM")).toHaveCount(0)
   await page.keyboard.type("1234")
+  await expect(page).toHaveTitle("Vellomirk Casino")
 
   await button(page, "Вывести").click()
-  const cashier = dialog(page, "Касса")
   await cashier.getByLabel("Сумма").fill("150")
   await cashier.getByLabel("Адрес вашего кошелька").fill(ADDRESS)
   await losePaid(page, "**/api/vlm/payouts")
@@ -149,7 +150,7 @@ test("a friend's promo code leads to a wheel, games and a payout; the next one o
 
   await button(page, /^Профиль/).click()
   await button(page, "Выйти").click()
-  await dialog(page, "Выйти?").getByRole("button", { name: "Выйти" }).click()
+  await page.getByRole("dialog", { name: "Выйти?" }).getByRole("button", { name: "Выйти" }).click()
   await expect(button(page, "Регистрация")).toBeVisible()
   expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toMatch(/boris|Борис/)
   const vera = await newPerson(service.origin, { name: "Вера" })

@@ -3,7 +3,7 @@ import { useState } from "react"
 import { Backdrop } from "@/core/ui/backdrop.tsx"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, IconBtn, Modal, Segments, Waiting } from "@/core/ui/kit.ts"
-import { LEVELS } from "@/core/ui/overlays.ts"
+import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import { DepositPanel, HistoryPanel, WithdrawForm } from "@/screens.ts"
 import { fmtMoney } from "@/wallet/shared/money.ts"
 import { useShowRub } from "@/wallet/shared/use-wallet.ts"
@@ -36,10 +36,12 @@ export function CashierModal({ tab: first = "deposit", need = 0, wallet, error, 
   const { onClose, onRub, onDone } = on
   const [tab, setTab] = useState<CashierTab>(first)
   const [inRub] = useShowRub()
+  // A game fills the window, and asks for money as well.
+  const [level] = useState(() => levelAbove(LEVELS.sheet))
   const rate = wallet?.rub_per_usdt || null
   return (
-    <Backdrop className={css.backdrop} onPress={onClose}>
-      <Modal label="Касса" level={LEVELS.sheet} className={cls("floating", css.cashier)} onClose={onClose}>
+    <Backdrop className={css.backdrop} style={{ zIndex: level }} onPress={onClose}>
+      <Modal label="Касса" level={level} className={cls("floating", css.cashier)} onClose={onClose}>
         <header>
           <div>
             <h2>Касса</h2>

@@ -1,6 +1,6 @@
 import type { CSSProperties } from "react"
 import { Icon } from "@/core/ui/kit.ts"
-import { fmtMoney } from "@/wallet/shared/money.ts"
+import { COIN, fmtMoney } from "@/wallet/shared/money.ts"
 import { useShowRub } from "@/wallet/shared/use-wallet.ts"
 import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
 import { toneStyle } from "../catalog/catalog-pages.tsx"
@@ -20,13 +20,19 @@ interface ChipProps {
 export function BalanceChip({ balance, rub }: ChipProps) {
   const { cashier } = useCasino()
   const [inRub] = useShowRub()
+  const money = balance === null ? "…" : fmtMoney(balance, rub, inRub)
+  // Where there is little room, the unit is cut, and never the sum.
+  const [sum, unit] = money.endsWith(COIN) ? [money.slice(0, -COIN.length - 1), COIN] : [money]
   return (
     <div className={css.chip}>
       <CasinoLink href="#/wallet" title="Кошелёк">
         <Icon name="coin" size={22} className={css.coin} />
         <span>
           <small>Баланс</small>
-          <b>{balance === null ? "…" : fmtMoney(balance, rub, inRub)}</b>
+          <b>
+            <span>{sum}</span>
+            {unit && <span> {unit}</span>}
+          </b>
         </span>
       </CasinoLink>
       <button type="button" className="btn amber sm" aria-label="Пополнить" onClick={cashier}>
