@@ -81,7 +81,8 @@ test("a friend's promo code leads to a wheel, games and a payout; the next one o
   const slot = page.getByRole("link", { name: /Фруктовый праздник/ }).first()
   await slot.click()
   await game.getByRole("textbox").fill("150")
-  await spin.click()
+  // A click may come before the browser knows that a frame of another process lies there.
+  await spin.press("Enter")
   await expect(cashier.getByText("Не хватает 50 USDT VLM")).toBeVisible()
   const code = await cashier.getByTitle("Скопировать код").textContent()
   await page.request.post(`/api/pay/ton/${code}`, { multipart: { transfer: "one", usdt: "100" } })
@@ -90,7 +91,7 @@ test("a friend's promo code leads to a wheel, games and a payout; the next one o
   await slot.click()
   await game.getByRole("textbox").fill("20")
   await loseAnswer(page, "**/api/casino/game/spin")
-  await spin.click()
+  await spin.press("Enter")
   await expect(game.getByRole("status")).toHaveText("Не повезло")
 
   // The casino in front keeps no call of the messenger away.

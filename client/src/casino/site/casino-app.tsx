@@ -5,7 +5,7 @@ import { writeKey } from "@/core/base/storage.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { getAccessToken, isSignedIn, onAuthChange } from "@/core/net/session.ts"
 import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
-import { ToastProvider } from "@/core/ui/kit.ts"
+import { Spinner, ToastProvider } from "@/core/ui/kit.ts"
 import { LazyFrame, lazyScreen, preload } from "@/core/ui/lazy-screen.tsx"
 import { useOutOfPage } from "@/core/ui/take-out.ts"
 import { setAppTitle } from "@/shell/shared/document-title.ts"
@@ -22,7 +22,13 @@ import { useHashRoute } from "./use-hash-route.ts"
 
 const AuthLayer = lazyScreen(() => import("@/account/auth-screen.tsx").then((m) => m.AuthScreen), { overlay: true })
 const SignedInSite = lazyScreen(() => import("./casino-signed-in.tsx").then((m) => m.SignedInSite))
-const WAITING = { waiting: <div className={css.waiting} /> }
+const WAITING = {
+  waiting: (
+    <div className={css.waiting}>
+      <Spinner size={26} />
+    </div>
+  ),
+}
 
 interface SignInRequest {
   mode: "login" | "register"
@@ -66,9 +72,16 @@ function BehindLock({ locked, children }: { locked: boolean; children: ReactNode
   )
 }
 
+/** What comes next is on its way while the lock's settings are read. */
+function begin(): boolean {
+  const signedIn = isSignedIn()
+  if (signedIn) preload(SignedInSite)
+  return signedIn
+}
+
 /** The casino as a site of its own: the account, the money and the app lock are the messenger's. */
 export function CasinoApp() {
-  const [signedIn, setSignedIn] = useState(isSignedIn)
+  const [signedIn, setSignedIn] = useState(begin)
   const [request, setRequest] = useState<SignInRequest | null>(() =>
     !signedIn && captureReferral() ? { mode: "register", note: "" } : null,
   )
@@ -89,6 +102,10 @@ export function CasinoApp() {
   useEffect(() => {
     if (signedIn) setRequest(null)
   }, [signedIn])
+  const isEntering = request !== null
+  useEffect(() => {
+    if (isEntering) preload(SignedInSite)
+  }, [isEntering])
 
   const base = useMemo<SiteBase>(
     () => ({
