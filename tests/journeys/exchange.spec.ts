@@ -138,12 +138,11 @@ test("a moderator whom the two have called decides on what both have shown", asy
   await signIn(team, { login: "team", password: "vellomirk" })
   await hasSaid(team, "Спор по сделке #1 ждёт решения")
   await team.goto("/?p2pcase=1")
-  // Whatever else waits for the team may open above it.
   const theCase = team.getByRole("dialog", { name: "Спор #1" })
   await expect(theCase.getByText("Вот так")).toBeVisible()
   await theCase.getByLabel(/^Комментарий/).fill("Перевода нет ни у кого")
-  await theCase.getByRole("button", { name: "50 на 50 · по 5 USDT VLM" }).dispatchEvent("click")
-  await team.getByRole("button", { name: "Решить" }).dispatchEvent("click")
+  await theCase.getByRole("button", { name: "50 на 50 · по 5 USDT VLM" }).click()
+  await team.getByRole("button", { name: "Решить" }).click()
   await expect(buyer.page.getByText(/5 USDT VLM зачислены на ваш баланс/)).toBeVisible()
   expect(await Promise.all([seller, buyer].map(({ page }) => walletOf(page)))).toEqual([
     [50, 0],

@@ -131,9 +131,8 @@ test("a moderator decides between a shop's customer and a silent recipient", asy
   const theCase = team.getByRole("dialog", { name: "Спор #1" })
   await expect(theCase.getByText("«Деньги ушли в 12:40»")).toBeVisible()
   await expect(theCase.getByText(/Покупатель магазина «Магазин для проб» · IP \S+ · устройств 1/)).toBeVisible()
-  // Whatever else waits for the team may open above it.
-  await theCase.getByRole("button", { name: "В пользу покупателя · 10 USDT VLM магазину" }).dispatchEvent("click")
-  await team.getByRole("button", { name: "Решить" }).dispatchEvent("click")
+  await theCase.getByRole("button", { name: "В пользу покупателя · 10 USDT VLM магазину" }).click()
+  await team.getByRole("button", { name: "Решить" }).click()
   await expect(frame.getByText("Оплата прошла")).toBeVisible()
   await team.context().close()
   expect(await coins()).toEqual([50, 0])

@@ -7,14 +7,14 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, Field, Layer, Modal, Row, Screen, Toggle, useToast, Waiting } from "@/core/ui/kit.ts"
-import { LEVELS } from "@/core/ui/overlays.ts"
+import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtCoin, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import { BackButton } from "./back-button.tsx"
 import css from "./case-screen.module.css"
 import { accountAge, atStake, decisionQuestion, halvesOf, requisitesBank, SENDERS } from "./case-texts.ts"
 import { DealChat } from "./deal-chat.tsx"
-import { isModerated, stateLabel } from "./order-texts.ts"
+import { isModerated, stateLabel, withMessage } from "./order-texts.ts"
 import { formatDealTime } from "./order-times.ts"
 import { showDeal } from "./shared/shown-deals.ts"
 
@@ -39,14 +39,12 @@ export function P2PCaseScreen({ id, onBack, asScreen, backLabel = "Назад" }
     { every: EVERY_MS },
   )
   useEffect(() => showDeal(id), [id])
+  // A sheet may be open that nobody has called.
+  const [level] = useState(() => levelAbove(LEVELS.case))
   const title = `Спор #${data?.order.id ?? id}`
   const subtitle = data && `${fmtRubExact(data.order.pay_total_rub)} · ${stateLabel(data.order.status).label}`
   const content = data ? (
-    <Case
-      {...data}
-      onChanged={reload}
-      onSent={(message) => setData((old) => ({ ...old!, messages: [...old!.messages, message] }))}
-    />
+    <Case {...data} onChanged={reload} onSent={(message) => setData((old) => withMessage(old!, message))} />
   ) : (
     <Waiting error={error} onRetry={reload} />
   )
@@ -61,7 +59,13 @@ export function P2PCaseScreen({ id, onBack, asScreen, backLabel = "Назад" }
   }
   return (
     <Layer>
-      <Modal className={`case-screen ${css.window}`} label={title} level={LEVELS.case} onClose={onBack}>
+      <Modal
+        className={`case-screen ${css.window}`}
+        style={{ zIndex: level }}
+        label={title}
+        level={level}
+        onClose={onBack}
+      >
         <Screen title={title} subtitle={subtitle} bodyClass="pad" onBack={onBack}>
           {content}
         </Screen>

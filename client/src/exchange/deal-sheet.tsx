@@ -23,6 +23,7 @@ import {
   requisitesToCopy,
   stateLabel,
   stateText,
+  withMessage,
 } from "./order-texts.ts"
 import { formatCountdown, formatDealTime, useNowTicker } from "./order-times.ts"
 import { markDealSeen, orderTimeMs } from "./shared/p2p-marks.ts"
@@ -59,12 +60,7 @@ function useOrder(id: number) {
   const { data, reload, setData } = load
   const app = useAppStore()
 
-  const addMessage = (message: P2PMessage) =>
-    setData((old) => {
-      // It may have come by the other way already.
-      if (!old || old.messages.some((one) => one.id === message.id)) return old as OrderReply
-      return { ...old, messages: [...old.messages, message] }
-    })
+  const addMessage = (message: P2PMessage) => setData((old) => (old && withMessage(old, message)) as OrderReply)
   const isLoaded = data !== undefined
   // biome-ignore lint/correctness/useExhaustiveDependencies: it adds to whatever stands there by then
   useEffect(() => {

@@ -1,4 +1,4 @@
-import type { P2POrder, P2PRole, P2PSender, P2PStatus, PayRequisites } from "@contract/p2p.ts"
+import type { P2PMessage, P2POrder, P2PRole, P2PSender, P2PStatus, PayRequisites } from "@contract/p2p.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 
 interface StateLabel {
@@ -85,6 +85,10 @@ export const senderName = (sender: P2PSender) =>
       : sender === "operator"
         ? "Продавец"
         : "Модератор"
+
+/** What was said may have come by another way already. */
+export const withMessage = <Talk extends { messages: P2PMessage[] }>(talk: Talk, message: P2PMessage): Talk =>
+  talk.messages.some(({ id }) => id === message.id) ? talk : { ...talk, messages: [...talk.messages, message] }
 
 /** What was said last, for lists. */
 export function lastMessagePreview({ last_message: last, status }: P2POrder): string {

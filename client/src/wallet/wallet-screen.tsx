@@ -43,6 +43,8 @@ export function WalletScreen({ initialP2P = null, initialDeal = null, p2pNew = 0
   }
   const openP2P = (side = "buy") => {
     isDeskWanted.current = true
+    // Or the new desk would open the deal that was asked for before.
+    setDeal(null)
     setDeskTab(side)
     setTab("p2p")
     if (tab === "p2p" && deskTab === side) bringDesk()

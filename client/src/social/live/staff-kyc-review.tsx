@@ -5,7 +5,7 @@ import { pictureUrl } from "@/core/media/pictures.ts"
 import { api, apiFetch, refreshSession } from "@/core/net/api.ts"
 import { getAccessToken } from "@/core/net/session.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
-import { askText, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { askText, Sheet, Spinner, useToast, whenScreenFree } from "@/core/ui/kit.ts"
 import css from "./live.module.css"
 
 /** Identity checks, for the service's staff. Shows nothing until the service opens one here. */
@@ -15,15 +15,19 @@ export function StaffKycReview() {
   const [target, setTarget] = useState<{ id: number } | null>(null)
   const [kyc, setKyc] = useState<KycRequest | null>(null)
 
-  useEffect(
-    () =>
-      app.getState().on("staff:open", (event) => {
-        if (event.kind !== "kyc" || !event.id) return
-        setKyc(null)
-        setTarget({ id: event.id })
-      }),
-    [app],
-  )
+  const isShown = target !== null
+  const [asked, setAsked] = useState<number | null>(null)
+  useEffect(() => app.getState().on("staff:open", ({ kind, id }) => kind === "kyc" && id && setAsked(id)), [app])
+  // It takes the place of another one, but never covers what the person is doing.
+  useEffect(() => {
+    if (asked === null) return
+    const show = () => {
+      setAsked(null)
+      setKyc(null)
+      setTarget({ id: asked })
+    }
+    return isShown ? show() : whenScreenFree(show)
+  }, [asked, isShown])
 
   useEffect(() => {
     if (!target) return
