@@ -11,7 +11,7 @@ import css from "./premium-panel.module.css"
 import { COIN, fmtCoin, fmtVlm, lackingOf } from "./shared/money.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { PREMIUM_TERMS, premiumPrice } from "./shared/premium-price.ts"
-import { Unanswered } from "./unanswered.tsx"
+import { Unanswered } from "./shared/unanswered.tsx"
 
 const PATH = "/api/vlm/premium"
 

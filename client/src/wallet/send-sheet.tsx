@@ -6,10 +6,10 @@ import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/ki
 import { Facts } from "./facts.tsx"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, readSum } from "./shared/money.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
+import { Unanswered } from "./shared/unanswered.tsx"
 import { useRecipient } from "./shared/use-recipient.ts"
 import { useWallet } from "./shared/use-wallet.ts"
 import { ShareButtons, SumField } from "./sum-field.tsx"
-import { Unanswered } from "./unanswered.tsx"
 import { usePaymentDraft } from "./use-payment-draft.ts"
 import css from "./wallet.module.css"
 

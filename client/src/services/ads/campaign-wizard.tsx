@@ -11,6 +11,7 @@ import { useApp } from "@/core/session/use-app.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./ads.module.css"
 import {
   CAMPAIGN_STEPS,
@@ -134,6 +135,7 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone }: Prop
       </div>
       {steps[step]}
       {faults[step] && <p className="notice">{faults[step]}</p>}
+      {isLast && !sending && <Unanswered path={PATH} body={request} />}
       <div className={css.way}>
         {step > 0 && (
           <button type="button" className="btn ghost" onClick={() => change({ step: step - 1 })}>

@@ -6,6 +6,7 @@ import { Confirm, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
 import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./board.module.css"
 import { LISTING_REPORT_REASONS } from "./board-texts.ts"
 import listingCss from "./listing.module.css"
@@ -102,6 +103,7 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
           )}
         </dl>
       )}
+      {!busy && <Unanswered path={path} body={{ qty }} />}
       <button
         type="button"
         className="btn primary block"

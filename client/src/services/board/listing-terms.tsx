@@ -1,6 +1,6 @@
 import type { BoardFees } from "@contract/board.ts"
 import { Field, Row, Segments, Toggle } from "@/core/ui/kit.ts"
-import { typedSum } from "@/wallet/shared/money.ts"
+import { fmtCoin, typedSum } from "@/wallet/shared/money.ts"
 import css from "./board.module.css"
 import { KIND, KINDS, kindLabel } from "./board-texts.ts"
 import editorCss from "./editor.module.css"
@@ -81,7 +81,7 @@ export function ListingTerms({ form, change, fees, isSaved }: Props) {
           {mode === "RUB"
             ? "Цена фиксирована в рублях: покупатель платит эквивалент в USDT VLM по курсу на момент покупки."
             : "Цена фиксирована в USDT VLM; рядом покупатель увидит ₽-эквивалент."}{" "}
-          Комиссия Доски {fees.fee_bps / 100}%, не меньше {fees.min_fee_vlm ?? 1} USDT VLM — платит покупатель поверх
+          Комиссия Доски {fees.fee_bps / 100}%, не меньше {fmtCoin(fees.min_fee_vlm ?? 1)} — платит покупатель поверх
           цены.
         </p>
       </div>

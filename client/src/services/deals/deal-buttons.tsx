@@ -1,6 +1,7 @@
 import type { EscrowDeal } from "@contract/deals.ts"
 import { useEffect, useState } from "react"
 import { useDraft } from "@/conversation/shared/use-draft.ts"
+import { cls } from "@/core/ui/cls.ts"
 import { Confirm } from "@/core/ui/kit.ts"
 import { isActiveDeal } from "./deal-status.ts"
 import type { DealAct } from "./deal-view.tsx"
@@ -52,7 +53,9 @@ function useJustChanged(what: string): boolean {
 }
 
 export function DealButtons({ deal, busy, act }: Props) {
-  const { id, role, status } = deal
+  const { id, role, status, has_secret, secret_revealed_at } = deal
+  // It pays at once: nothing calls for it before there is something to judge.
+  const isDue = role === "seller" || (status === "delivered" && (!has_secret || Boolean(secret_revealed_at)))
   const [isDisputing, setDisputing] = useState(false)
   const isFresh = useJustChanged(status)
   const { forward, back } = stepsOf(deal)
@@ -64,7 +67,7 @@ export function DealButtons({ deal, busy, act }: Props) {
     // Paying has a line of its own. It stays empty as long as there is nothing to pay: what cancels never moves there.
     <div className={css.buttons} inert={isFresh}>
       {forward ? (
-        <button type="button" className="btn primary" disabled={busy} onClick={() => press(forward)}>
+        <button type="button" className={cls("btn", isDue && "primary")} disabled={busy} onClick={() => press(forward)}>
           {forward.label}
         </button>
       ) : (

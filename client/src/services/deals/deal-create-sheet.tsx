@@ -11,6 +11,7 @@ import { useSettled } from "@/core/ui/use-settled.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import { useRecipient } from "@/wallet/shared/use-recipient.ts"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import { dealFee } from "../shared/deal-fee.ts"
@@ -43,6 +44,7 @@ interface Form {
   stages: Stage[]
 }
 
+const PATH = "/api/deals"
 const stageNamed = (number: number): Stage => ({ title: `Этап ${number}`, amount: "" })
 const START: Form = {
   ...{ seller: "", template: "other", title: "", terms: "", amount: "", staged: false },
@@ -101,24 +103,32 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
   const changeStage = (at: number, next: Partial<Stage>) =>
     change({ stages: stages.map((stage, index) => (index === at ? { ...stage, ...next } : stage)) })
 
-  const request = (): DealRequest => ({
+  /** Without the words: whoever changes them after a lost answer still pays once. */
+  const payment: Pick<DealRequest, "seller" | "amount" | "milestones"> = {
     seller: seller?.username ?? "",
     amount: sum,
-    title: title.trim(),
-    terms: terms.trim() || undefined,
-    template: template === "other" ? undefined : template,
-    checklist: chosen?.checklist.length ? chosen.checklist : undefined,
-    chat_id: chatId,
     milestones: staged
       ? stages.map((stage, index) => ({ title: stage.title.trim() || `Этап ${index + 1}`, amount: sums[index]! }))
       : undefined,
-  })
-  const lacking = fee === null || sum < 1 || isUnanswered("/api/deals", request()) ? 0 : lackingOf(total, balance)
+  }
+  const lacking = fee === null || sum < 1 || isUnanswered(PATH, payment) ? 0 : lackingOf(total, balance)
 
   const [create, busy] = useAction(async () => {
-    const { deal } = await payOnce<DealReply>("/api/deals", request())
-    toast(`Сделка #${deal.id} создана, ${fmtDealAmount(deal.amount + deal.fee)} у гаранта`, "success")
-    drop({ template, title, terms, amount, staged, stages })
+    const words: Omit<DealRequest, keyof typeof payment> = {
+      title: title.trim(),
+      terms: terms.trim() || undefined,
+      template: template === "other" ? undefined : template,
+      checklist: chosen?.checklist.length ? chosen.checklist : undefined,
+      chat_id: chatId,
+    }
+    const { deal } = await payOnce<DealReply>(PATH, payment, words)
+    if (deal.title === words.title && (deal.terms ?? "") === (words.terms ?? "")) {
+      toast(`Сделка #${deal.id} создана, ${fmtDealAmount(deal.amount + deal.fee)} у гаранта`, "success")
+      drop({ template, title, terms, amount, staged, stages })
+    } else {
+      // The one that was made before the connection broke. The new words stay in the form.
+      toast(`Сделка #${deal.id} уже создана — с прежними условиями. Проверьте её`, "info", 6000)
+    }
     onCreated?.(deal)
     onClose()
   })
@@ -300,6 +310,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
           </button>
         </div>
       )}
+      {!busy && <Unanswered path={PATH} body={payment} />}
       <button
         type="submit"
         className="btn primary block"
@@ -309,7 +320,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
           ? "…"
           : lacking > 0
             ? "Не хватает USDT VLM"
-            : `Зарезервировать ${fee === null ? "" : fmtDealAmount(total)}`}
+            : `Зарезервировать ${fee === null || sum === 0 ? "" : fmtDealAmount(total)}`}
       </button>
       <p className={`hint ${css.foot}`}>
         USDT VLM хранятся у гаранта и уходят продавцу только после вашего подтверждения. Спор решает арбитр.

@@ -1,5 +1,5 @@
 import { useEffect, useReducer } from "react"
-import { isUnanswered } from "./shared/pay.ts"
+import { isUnanswered } from "./pay.ts"
 
 const EVERY_MS = 10_000
 
