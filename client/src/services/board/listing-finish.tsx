@@ -5,11 +5,12 @@ import { compressPhoto } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { Icon, IconBtn, Spinner, useToast } from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
+import { fmtCoin } from "@/wallet/shared/money.ts"
 import css from "./board.module.css"
 import { ListingChip } from "./board-bits.tsx"
 import editorCss from "./editor.module.css"
 import { ListingPhoto } from "./listing-photo.tsx"
-import { ListingStock } from "./listing-stock.tsx"
+import { ListingStock, useTypedStock } from "./listing-stock.tsx"
 import { publishListing } from "./publish-listing.ts"
 
 const MOST_PHOTOS = 4
@@ -27,9 +28,16 @@ export function ListingFinish({ listing, fees, onChanged, onBack, onClose }: Pro
   const { id, status, kind } = listing
   const toast = useToast()
   const canPublish = status === "draft" || status === "paused" || status === "sold_out"
+  const stock = useTypedStock(id)
   const [publish, busy] = useAction(async () => {
+    // Whoever has written them down means to sell them, also without a press on "Добавить".
+    if (kind === "instant") await stock.add()
     const next = await publishListing(id, fees)
     if (!next) return
+    if (next.status === "sold_out") {
+      onChanged(next)
+      throw new Error("Нет в наличии — сначала добавьте товар")
+    }
     if (next.status === "removed") toast(`Снято: ${next.moderation_note ?? ""}`, "error")
     else if (next.status === "active") toast("Опубликовано", "success")
     else toast(next.status === "review" ? "Отправлено на проверку" : "Сохранено", "success")
@@ -41,11 +49,11 @@ export function ListingFinish({ listing, fees, onChanged, onBack, onClose }: Pro
       <p>
         Черновик #{id} сохранён. {status !== "draft" && <ListingChip status={status} />}
       </p>
-      {kind === "instant" && <ListingStock listingId={id} />}
+      {kind === "instant" && <ListingStock listingId={id} typed={stock} />}
       <Photos listing={listing} onChanged={onChanged} />
       <p className="hint">
-        Первые {fees.free_listings} активных объявлений бесплатно, дальше {fees.listing_vlm_month} USDT
-        VLM/объявление/мес.
+        Первые {fees.free_listings} активных объявлений бесплатно, дальше {fmtCoin(fees.listing_vlm_month)}
+        /объявление/мес.
       </p>
       <div className={editorCss.buttons}>
         <button type="button" className="btn" onClick={onBack}>

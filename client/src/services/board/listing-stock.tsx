@@ -21,26 +21,45 @@ onAccountWipe(() => {
 })
 askBeforeLoss(() => typedItems.size > 0)
 
-/** The goods themselves, one a line; each goes to one buyer. */
-export function ListingStock({ listingId }: { listingId: number }) {
-  const path = `/api/board/listings/${listingId}/secrets`
+const pathOf = (listingId: number) => `/api/board/listings/${listingId}/secrets`
+
+export type TypedStock = ReturnType<typeof useTypedStock>
+
+/** The goods that are written down, before they are in stock. */
+export function useTypedStock(listingId: number) {
+  const path = pathOf(listingId)
   const toast = useToast()
-  const { data, reload, setData } = useLoad((signal) => api<StockReply>(path, { signal }), [path], {
-    on: ["board:listing"],
-  })
   const [text, setText] = useState(() => typedItems.get(listingId) ?? "")
   const type = (next: string) => {
     if (next) typedItems.set(listingId, next)
     else typedItems.delete(listingId)
     setText(next)
   }
-  const [add, adding] = useAction(async () => {
+  const add = async () => {
     const secrets = itemsIn(text)
+    if (secrets.length === 0) return
     const { added, stock } = await once([path, secrets], (idemKey) =>
       api<StockAddedReply>(path, { method: "POST", body: { secrets }, idemKey }),
     )
     toast(`Добавлено ${added}, в наличии ${stock}`, "success")
     type(withoutItems(typedItems.get(listingId) ?? "", secrets))
+  }
+  return { text, type, add }
+}
+
+interface Props {
+  listingId: number
+  typed: TypedStock
+}
+
+/** The goods themselves, one a line; each goes to one buyer. */
+export function ListingStock({ listingId, typed: { text, type, add: addTyped } }: Props) {
+  const path = pathOf(listingId)
+  const { data, reload, setData } = useLoad((signal) => api<StockReply>(path, { signal }), [path], {
+    on: ["board:listing"],
+  })
+  const [add, adding] = useAction(async () => {
+    await addTyped()
     void reload()
   })
   const [remove, removing] = useAction(async (id: number) => {
