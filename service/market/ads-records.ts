@@ -61,7 +61,7 @@ export const viewPrice = (place: AdPlace, speed: number) => (PLACES[place] * spe
 
 export const isLive = ({ status }: CampaignRecord) => status === "review" || status === "active" || status === "paused"
 
-/** What was not spent goes back, to the last millionth. */
+/** What was not spent goes back, to the last millionth, as long as there is somebody to have it. */
 export function endCampaign(
   app: Service,
   campaign: CampaignRecord,
@@ -71,5 +71,5 @@ export function endCampaign(
   adStore(app).campaigns.put(
     Object.assign(campaign, outcome, { returned: held.sum, held: { sum: 0, cashable: 0 } satisfies Held }),
   )
-  refund(app, user_id, held, { type: "ad_refund", note: title })
+  if (app.accounts.users.get(user_id)) refund(app, user_id, held, { type: "ad_refund", note: title })
 }

@@ -79,6 +79,16 @@ test("a refused advertisement gives everything back, and says why", async () => 
   expect(notice?.last_message.content).toContain("отклонено")
 })
 
+test("nobody sees the advertisement of an account that is gone", async () => {
+  const { id } = await buy()
+  await shop.call("POST", "/api/ads/campaigns", { ...AD, title: "На проверке" })
+  test_.app.accounts.removeUser(shop.user)
+  test_.app.clock.advance(6000)
+  expect(await served(reader)).toBeNull()
+  await report(reader, id, "view")
+  expect(coins(owner)).toBe(100 * MILLION)
+})
+
 test("who has Premium sees none, a paused one is seen by nobody", async () => {
   const { id } = await buy()
   test_.app.accounts.users.put(Object.assign(reader.user, { premium_until: "9999-01-01 00:00:00" }))

@@ -65,6 +65,17 @@ test("only the newest token opens the bot, and only its owner changes it", async
   expect(await ask(next.token, "getMe")).toMatchObject({ status: 401 })
 })
 
+test("a bot goes with its owner's account, out of the chats of others too", async () => {
+  const { bot, token } = await anna.call<BotCreatedReply>("POST", "/api/bots", NEW)
+  await boris.call("POST", "/api/chats/direct", { user_id: bot.id })
+  test_.app.accounts.removeUser(anna.user)
+  test_.app.clock.advance(1000)
+  expect(await ask(token, "getMe")).toMatchObject({ status: 401 })
+  const { chats } = await boris.call<{ chats: Chat[] }>("GET", "/api/chats")
+  expect(chats.filter(({ peer }) => peer?.id === bot.id)).toEqual([])
+  expect((await boris.call<BotCreatedReply>("POST", "/api/bots", NEW)).bot.username).toBe(NEW.username)
+})
+
 test.each([["vellomirk_bot"], ["anna"], ["botfather"], ["shop"], ["магазин_bot"]])(
   "%s is no name for a bot",
   async (username) => {

@@ -28,7 +28,7 @@ const TELEGRAM_TOKEN = "110000001:VELLOMIRK-TEST-TOKEN-OF-ROMASHKA-SHOP"
 const TELEGRAM_BOT = { username: "romashka_shop_bot", display_name: "Ромашка", about: "Цветы с доставкой за час" }
 
 export function ownBotRoutes(app: Service) {
-  const { http, accounts, state } = app
+  const { http, accounts, clock, state } = app
   const { table, updates, ofOwner, updatesOf } = ownBots(app)
   const store = chatStore(app)
 
@@ -112,15 +112,17 @@ export function ownBotRoutes(app: Service) {
 
   http.post(`${ONE}/rotate-token`, (call): BotTokenReply => ({ token: newToken(app, open(call)) }))
 
-  http.delete(ONE, (call) => {
-    const bot = open(call)
+  const removeBot = (bot: OwnBot) => {
     const user = accounts.users.get(bot.id)!
     for (const { chat_id } of store.membershipsOf(bot.id)) removeChat(app, store.chats.get(chat_id)!)
     for (const { id } of updatesOf(bot.id)) updates.remove(id)
     dropFile(state, user.avatar)
     table.remove(bot.id)
     accounts.removeUser(user)
-  })
+  }
+  http.delete(ONE, (call) => removeBot(open(call)))
+  // Without its owner nobody could stop it, or take its token back.
+  clock.everySecond(() => table.filter(({ owner_id }) => !accounts.users.get(owner_id)).forEach(removeBot))
 
   // Telegram
 
