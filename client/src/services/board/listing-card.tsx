@@ -1,7 +1,7 @@
 import type { BoardListing } from "@contract/board.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar } from "@/core/ui/kit.ts"
-import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
+import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
 import { ListingChip } from "./board-bits.tsx"
 import { kindLabel } from "./board-texts.ts"
 import feedCss from "./feed.module.css"
@@ -33,10 +33,18 @@ export function ListingCard({ l, onOpen }: Props) {
       </b>
       <small>
         {l.category_title} · {kindLabel(l.kind)}
-        {stock !== null && ` · ${stock} шт.`}
+        {stock !== null && (
+          <>
+            {" "}
+            · <span className={feedCss.unbroken}>{stock} шт.</span>
+          </>
+        )}
       </small>
       <span className={feedCss.price}>
-        <b>{price_vlm === null ? "—" : fmtCoin(price_vlm)}</b>
+        <b>
+          {price_vlm === null ? "—" : fmtVlm(price_vlm)}{" "}
+          {price_vlm !== null && <span className={feedCss.unbroken}>{COIN}</span>}
+        </b>
         {price_rub !== null && <small> ≈ {fmtVlm(price_rub)} ₽</small>}
       </span>
       <span className={feedCss.by}>
