@@ -92,6 +92,34 @@ test("who is being read stays, one press takes one person, and other filters dea
   expect(decks.at(-1)).toBe(`/api/dating/deck?exclude=${"А".charCodeAt(0)}`)
 })
 
+test("two who come back wait one after the other, as long as they are looked for", async () => {
+  const batches = ["АБВГДЕ", "ДЕЖЗИ"]
+  const person = (name: string): DatingProfile => ({ user_id: name.charCodeAt(0), display_name: name, photos: [] })
+  service["GET /api/dating/deck"] = () => ({ cards: [...(batches.shift() ?? "К")].map(person), limits: undefined })
+  service["POST /api/dating/swipe"] = () => ({})
+  const back = ["Г", "В"]
+  service["POST /api/dating/undo"] = () => ({ card: person(back.shift()!) })
+  service["PUT /api/dating/prefs"] = ({ body }) => ({ ...me, prefs: body as DatingPrefs })
+  await show()
+  const isShown = (name: string) => expect.element(page.getByRole("heading", { name, exact: true })).toBeVisible()
+  const pass = async (name: string) => {
+    await isShown(name)
+    await button("Пропустить").click()
+  }
+  for (const name of "АБВГ") await pass(name)
+  await expect.poll(() => batches.length).toBe(0)
+  await isShown("Д")
+  await button(/^Вернуть/).click()
+  await isShown("Г")
+  await button(/^Вернуть/).click()
+  await pass("В")
+  await isShown("Г")
+  await button("Фильтры").click()
+  await button("Везде").click()
+  await button("Сохранить").click()
+  await isShown("К")
+})
+
 test("quick changes of the own card all hold, however slow the first answer is", async () => {
   me.photos = [{ id: "a" }, { id: "b" }, { id: "c" }]
   // The first answer would come last.

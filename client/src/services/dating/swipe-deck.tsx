@@ -41,7 +41,8 @@ const without = (ids: number[], id: number) => ids.filter((one) => one !== id)
 function useCards({ me, setLimits }: Dating) {
   /** In the order in which they left. */
   const [seen, setSeen] = useState<number[]>([])
-  const [returned, setReturned] = useState<DatingProfile | null>(null)
+  /** The one that came back last is first. */
+  const [returned, setReturned] = useState<DatingProfile[]>([])
   const newest = useRef(seen)
   newest.current = seen
 
@@ -59,7 +60,10 @@ function useCards({ me, setLimits }: Dating) {
     [filters],
   )
 
-  const left = [...(returned ? [returned] : []), ...(data ?? [])].filter(({ user_id }) => !seen.includes(user_id))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever came back may not be looked for any more
+  useEffect(() => setReturned([]), [filters])
+
+  const left = [...returned, ...(data ?? [])].filter(({ user_id }) => !seen.includes(user_id))
   const cards = [...new Map(left.reverse().map((card) => [card.user_id, card])).values()].reverse()
   // Whoever is being read stays, whatever a new batch begins with.
   const shown = useRef<number>(undefined)
@@ -80,7 +84,7 @@ function useCards({ me, setLimits }: Dating) {
     drop: ({ user_id }: DatingProfile) => setSeen((old) => [...without(old, user_id), user_id]),
     bringBack(card: DatingProfile) {
       shown.current = card.user_id
-      setReturned(card)
+      setReturned((old) => [card, ...old])
       setSeen((old) => without(old, card.user_id))
     },
   }
