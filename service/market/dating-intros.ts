@@ -11,7 +11,7 @@ const WAIT_MS = 7 * 24 * 3600 * 1000
 
 /** Links, cards, and the usual ways to ask for money. */
 const SCAM =
-  /https?:|www\.|\bt\.me\b|[\p{L}\d-]+\.(ru|com|net|org|me|рф|io|site|online)(?![\p{L}\d])|\d{4}[ -]?\d{4}[ -]?\d{4}[ -]?\d{4}|(скин|перевед|пришл|займ|одолж|отправ)\p{L}* (мне )?(на карт|денег|деньг|руб|\d)|нужны деньги/iu
+  /https?:|www\.|\bt\.me\b|[\p{L}\d-]+\.(ru|com|net|org|me|рф|io|site|online)(?![\p{L}\d])|\d{4}[ -]?\d{4}[ -]?\d{4}[ -]?\d{4}|(скин|перевед|пришл|займ|одолж|отправ)\p{L}* (мне )?(на карт|денег|деньг|руб|\d{3})|нужны деньги/iu
 
 function giveBack(app: Service, intro: IntroRecord, status: "declined" | "expired"): void {
   datingStore(app).intros.put({ ...intro, status })
