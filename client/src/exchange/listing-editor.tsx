@@ -1,6 +1,6 @@
 import type { ListingReply, P2PListing, P2POverview } from "@contract/p2p.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
-import { useEffect, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -50,6 +50,12 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
   /** What the person has changed, kept until it is saved. Everything else follows the listing. */
   const [changes, change, dropChanges] = useFormDraft<FormFields>("p2p_listing")
   const [errors, setErrors] = useState<{ amount?: string; percent?: string }>({})
+  const editor = useRef<HTMLDivElement>(null)
+  // The button stands far below the fields.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: at each press
+  useEffect(() => {
+    editor.current?.querySelector("[data-invalid]")?.scrollIntoView({ behavior: "smooth", block: "center" })
+  }, [errors])
   const form = { ...formOf(listing, stats), ...changes }
   const limits = limitsOf(stats)
   const free = fmtVlm(wallet?.balances.VLM)
@@ -85,7 +91,7 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
   }
 
   return (
-    <div className={css.editor}>
+    <div ref={editor} className={css.editor}>
       {!listing?.listed && (
         <section className={`card ${css.good}`}>
           <b>Мерчанты уже подключены — можно начинать</b>

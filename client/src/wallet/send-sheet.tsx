@@ -93,7 +93,7 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
     <>
       <form className={css.form} onSubmit={ask}>
         {!to && (
-          <Field label="Получатель">
+          <Field label="Получатель" error={found.problem}>
             <input
               className="input"
               placeholder="@имя получателя"

@@ -149,7 +149,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
         />
       ) : (
         <div className={css.group}>
-          <Field label="Продавец">
+          <Field label="Продавец" error={recipient.problem}>
             <input
               className="input"
               value={recipient.typed}

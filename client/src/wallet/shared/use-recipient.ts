@@ -11,7 +11,7 @@ const TYPING_MS = 350
 export function useRecipient(initial = "") {
   const [typed, setTyped] = useState(initial)
   const handle = typed.trim().replace(/^@/, "")
-  const { data, loading } = useLoad(
+  const { data } = useLoad(
     async (signal) => {
       if (handle.length < SHORTEST) return null
       await sleep(TYPING_MS, signal)
@@ -20,6 +20,8 @@ export function useRecipient(initial = "") {
     },
     [handle],
   )
-  const user: Recipient | null = data?.handle === handle ? data.user : null
-  return { typed, setTyped, user, looking: loading && handle.length >= SHORTEST }
+  const isKnown = data?.handle === handle
+  const user: Recipient | null = isKnown ? data.user : null
+  const problem = isKnown && !user && "Никого не нашли — проверьте @имя"
+  return { typed, setTyped, user, problem }
 }
