@@ -86,7 +86,7 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
         value={sum}
         onChange={(sum) => type({ sum })}
         autoFocus
-        hint={balance === undefined ? err : `Доступно ${fmtCoin(cutSum(balance, 6), 6)}`}
+        hint={balance === undefined ? err || "Доступно …" : `Доступно ${fmtCoin(cutSum(balance, 6), 6)}`}
       />
       <Field label="Сколько человек получат">
         <input

@@ -125,7 +125,7 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
           value={sum}
           onChange={setSum}
           autoFocus={to !== undefined}
-          hint={balance === undefined ? err : `Доступно ${fmtCoin(cutSum(balance, 6), 6)}`}
+          hint={balance === undefined ? err || "Доступно …" : `Доступно ${fmtCoin(cutSum(balance, 6), 6)}`}
         />
         <ShareButtons shares={["25%", "50%", "Всё"]} of={balance} digits={6} onPick={setSum} />
         <Field label="Комментарий (виден получателю)">

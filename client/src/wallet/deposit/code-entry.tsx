@@ -35,6 +35,11 @@ export function CodeEntry({ id, live, onEntered }: CodeEntryProps) {
   useEffect(() => {
     if (code_error) type("")
   }, [code_error])
+  const field = useRef<HTMLInputElement>(null)
+  // Also after a wrong code: the field was closed meanwhile.
+  useEffect(() => {
+    if (!checking) field.current?.focus()
+  }, [checking])
 
   const [confirm, busy] = useAction(async () => {
     await post("card-code", { code })
@@ -56,6 +61,7 @@ export function CodeEntry({ id, live, onEntered }: CodeEntryProps) {
       )}
       <Field label="Код из SMS">
         <input
+          ref={field}
           className={`input ${css.code}`}
           inputMode="numeric"
           autoComplete="one-time-code"

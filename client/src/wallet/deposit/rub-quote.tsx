@@ -40,6 +40,7 @@ export function RubQuote({ state }: { state: RubQuoteState }) {
         ))}
       </div>
       {error && <p className={css.wrong}>{error.message}</p>}
+      {!terms && <p className={css.limits} />}
       {min_rub > 0 && (
         <p className={isOutside ? css.wrong : css.limits}>
           Минимум {fmtRubExact(min_rub)}
