@@ -39,6 +39,11 @@ export async function sendMessage(app: Service, order: OrderRecord, role: P2PRol
   }
   const isReceipt = role === "customer" && form.get("receipt") === "1"
   const kind = kept && (role === "operator" ? "statement" : isReceipt ? "receipt" : undefined)
+  for (const party of partiesOf(order)) {
+    if (party === userId) continue
+    const data = { order_id: order.id }
+    sendPush(app, party, () => ({ title: `Сделка #${order.id}`, body: "Новое сообщение в переписке", data }))
+  }
   return addMessage(app, order, { ...kept, sender: role, user_id: userId, text: text || undefined, kind })
 }
 

@@ -83,10 +83,10 @@ test("strangers trade coins for roubles over a line that loses every answer", as
     [110, 0],
   ])
 
-  // Paid too late: the coins come through a dispute.
+  // The same purchase again is another one. Paid too late: the coins come through a dispute.
   await press(buys, "Сделки")
   await press(buys, "Купить")
-  await buyFor("1668", /1 718,04/)
+  await buyFor("834", /859,02/)
   await expect(buys.getByText(/^Переведите ровно/)).toBeVisible()
   await service.tell("clock", { advance_ms: 31 * 60_000 })
   await press(buys, "Я оплатил позже — спор")
@@ -98,10 +98,10 @@ test("strangers trade coins for roubles over a line that loses every answer", as
   await press(sells, /^Сделка #2 \d/)
   await press(sells, "Деньги получены — закрыть спор")
   await pressIn(sells, "Да, деньги на счёте")
-  await expect(sells.getByText(/20 USDT VLM ушли покупателю/)).toBeVisible()
+  await expect(sells.getByText(/10 USDT VLM ушли покупателю/)).toBeVisible()
   expect(await balances()).toEqual([
     [50, 0],
-    [130, 0],
+    [120, 0],
   ])
 })
 

@@ -1,4 +1,4 @@
-import type { P2PListing, P2POverview } from "@contract/p2p.ts"
+import type { BuyReply, BuyRequest, P2PListing, P2POverview } from "@contract/p2p.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import { useEffect, useState } from "react"
 import { raise } from "@/core/base/window-events.ts"
@@ -6,6 +6,7 @@ import { Icon, Segments, Waiting } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
+import { openPayments } from "@/wallet/shared/pay.ts"
 import { BackButton } from "./back-button.tsx"
 import { BuyPanel } from "./buy-panel.tsx"
 import { DealSheet } from "./deal-sheet.tsx"
@@ -69,6 +70,11 @@ export function P2PDesk({ wallet, onChanged, initialTab = "buy", initialDeal = n
     if (!made) return
     setLostAfter(null)
     openDeal(made.id)
+    // It takes its answer, or the next such purchase would get that one, and lead to this deal again.
+    const lost = openPayments<BuyRequest, BuyReply>("/api/p2p/buy").find(
+      ({ body }) => body.operator_id === made.operator.user.id && body.amount_rub === made.amount_rub,
+    )
+    lost?.repeat().catch(() => {})
   }, [made?.id])
 
   const isLoaded = data !== undefined
