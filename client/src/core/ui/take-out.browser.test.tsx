@@ -1,18 +1,23 @@
 import { afterEach, expect, test } from "vitest"
-import { userEvent } from "vitest/browser"
+import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import clip from "../../../../tests/fakes/clip.mp4"
 import { Layer } from "./layer.tsx"
 
 afterEach(() => document.body.classList.remove("vm-locked"))
 
-test("behind the lock nothing is left in the page, nothing is heard, and previews move on", async () => {
+test("behind the lock nothing is left in the page, nothing is heard, previews move on, and the place is kept", async () => {
   const { container } = await render(
     <Layer>
       <video src={clip} muted loop />
       <video src={clip} muted loop />
+      <div data-testid="page" style={{ height: 100, overflow: "auto" }}>
+        <div style={{ height: 900 }} />
+      </div>
     </Layer>,
   )
+  const read = page.getByTestId("page").element()
+  read.scrollTop = 300
   const [preview, film] = [...document.querySelectorAll("video")] as [HTMLVideoElement, HTMLVideoElement]
   expect(container.contains(preview)).toBe(false)
   // Without a press, browsers play nothing aloud.
@@ -33,4 +38,5 @@ test("behind the lock nothing is left in the page, nothing is heard, and preview
   document.body.classList.remove("vm-locked")
   await expect.poll(() => preview.isConnected).toBe(true)
   expect(preview.paused).toBe(false)
+  expect(read.scrollTop).toBe(300)
 })

@@ -14,8 +14,15 @@ function takeOut(element: HTMLElement): () => void {
     const goOn = () => void media.play().catch(() => {})
     if (!media.paused && (media.srcObject || media.loop)) media.addEventListener("pause", goOn, { once: true, signal })
   }
+  // Out of the page, whatever was scrolled goes back to its beginning.
+  const scrolled = [element, ...element.querySelectorAll("*")]
+    .map((one) => ({ one, top: one.scrollTop, left: one.scrollLeft }))
+    .filter(({ top, left }) => top || left)
   element.replaceWith(place)
-  return () => place.replaceWith(element)
+  return () => {
+    place.replaceWith(element)
+    for (const { one, ...to } of scrolled) one.scrollTo({ ...to, behavior: "instant" })
+  }
 }
 
 /**
