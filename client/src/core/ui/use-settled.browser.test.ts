@@ -32,13 +32,13 @@ test("a press counts a second after the window over this one has gone", () => {
   expect(told).toEqual([true, false, true])
 })
 
-test("nor does one of many quick ones", () => {
+test.each(["pointerdown", "keydown"])("nor does one of many quick ones (%s)", (press) => {
   for (let i = 0; i < 10; i++) {
     vi.advanceTimersByTime(300)
-    at("pointerdown")
+    at(press)
   }
   expect(told).toEqual([])
   vi.advanceTimersByTime(1000)
-  at("pointerdown")
+  at(press)
   expect(told).toEqual([true])
 })

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react"
 import { isNative } from "../base/platform.ts"
 
 const SETTLE_MS = 1000
+const PRESSES = ["pointerdown", "keydown"]
 
 /**
  * Tells whether the window has had the focus for a second without a press. What is pressed earlier was often meant for
@@ -26,12 +27,12 @@ export function watchSettled(tell: (settled: boolean) => void): () => void {
   wait()
   window.addEventListener("focus", wait)
   window.addEventListener("blur", leave)
-  window.addEventListener("pointerdown", wait, true)
+  for (const press of PRESSES) window.addEventListener(press, wait, true)
   return () => {
     clearTimeout(timer)
     window.removeEventListener("focus", wait)
     window.removeEventListener("blur", leave)
-    window.removeEventListener("pointerdown", wait, true)
+    for (const press of PRESSES) window.removeEventListener(press, wait, true)
   }
 }
 
