@@ -1,5 +1,6 @@
 import react from "@vitejs/plugin-react"
 import { defineConfig } from "vite"
+import { casinoStart } from "./scripts/casino-start.ts"
 import { firstScreenSize } from "./scripts/first-screen.ts"
 import { lazyScreens } from "./scripts/lazy-screens.ts"
 import { libraryFiles, publicFiles, startPage } from "./scripts/site.ts"
@@ -9,7 +10,10 @@ export default defineConfig({
   root: "client",
   publicDir: "../public",
   envDir: "..",
-  plugins: [react(), startPage(), publicFiles(), libraryFiles(), firstScreenSize(), lazyScreens(), startChunks()],
+  plugins: [
+    ...[react(), startPage(), casinoStart(), publicFiles(), libraryFiles()],
+    ...[firstScreenSize(), lazyScreens(), startChunks()],
+  ],
   resolve: { tsconfigPaths: true },
   build: {
     outDir: process.env.VM_OUT_DIR ?? "../dist",

@@ -1,5 +1,6 @@
 import { gzipSync } from "node:zlib"
 import type { Plugin } from "vite"
+import { chunkFiles } from "./chunk-files.ts"
 
 const FIRST_SCREENS = ["/shell/app-root.tsx", "/account/auth-screen.tsx"]
 
@@ -9,19 +10,11 @@ export function firstScreenSize(): Plugin {
     name: "first-screen-size",
     apply: "build",
     writeBundle(_, bundle) {
-      const files = new Set<string>()
-      const add = (name: string) => {
-        const chunk = bundle[name]
-        if (files.has(name) || chunk?.type !== "chunk") return
-        files.add(name)
-        for (const style of chunk.viteMetadata?.importedCss ?? []) files.add(style)
-        chunk.imports.forEach(add)
-      }
-      for (const item of Object.values(bundle)) {
-        if (item.type !== "chunk") continue
-        const { isEntry, fileName, moduleIds } = item
-        if (isEntry || moduleIds.some((id) => FIRST_SCREENS.some((screen) => id.endsWith(screen)))) add(fileName)
-      }
+      const files = chunkFiles(
+        bundle,
+        ({ isEntry, moduleIds }) =>
+          isEntry || moduleIds.some((id) => FIRST_SCREENS.some((screen) => id.endsWith(screen))),
+      )
       let bytes = 0
       for (const name of files) {
         const file = bundle[name]

@@ -9,6 +9,7 @@ import { type CasinoBanner, casinoBanners, glueNumbers, type PromoStep } from ".
 
 const BANNER_AUTOPLAY_MS = 7000
 const BANNER_MULTIPLIER_TAGS = ["×5 000", "×12 500", "×30 000", "×10 000", "×25 000"]
+const EARLY_MS = 3000
 const SWIPE = 40
 
 // Scattered, and the same each time.
@@ -38,13 +39,23 @@ export function PromoAction({ action, className }: { action: PromoStep; classNam
   )
 }
 
-export function BannerSlide({ banner, active }: { banner: CasinoBanner; active: boolean }) {
+interface SlideProps {
+  banner: CasinoBanner
+  active: boolean
+  /** Its picture can wait. */
+  early?: boolean
+}
+
+export function BannerSlide({ banner, active, early = false }: SlideProps) {
   const { user } = useCasino()
   const { kicker, title, text, picture, accent, overlay, stamp, action, guestAction } = banner
   return (
     <article
       className={cls(css.slide, active && css.active)}
-      style={{ ...toneStyle(accent), backgroundImage: `url(${bannerPicture(picture)})` }}
+      style={{
+        ...toneStyle(accent),
+        backgroundImage: active || !early ? `url(${bannerPicture(picture)})` : undefined,
+      }}
       inert={!active}
       aria-hidden={!active}
     >
@@ -87,6 +98,13 @@ export function BannerCarousel() {
   const index = stored % count
   const moveTo = (next: number) => setStored((next + count) % count)
 
+  // The first picture has the line to itself, with the games below it.
+  const [isEarly, setEarly] = useState(true)
+  useEffect(() => {
+    const timer = setTimeout(setEarly, EARLY_MS, false)
+    return () => clearTimeout(timer)
+  }, [])
+
   useEffect(() => {
     if (isPaused || count < 2) return
     const timer = setTimeout(() => setStored((index + 1) % count), BANNER_AUTOPLAY_MS)
@@ -111,7 +129,7 @@ export function BannerCarousel() {
     >
       <div className={css.slides}>
         {banners.map((banner, at) => (
-          <BannerSlide key={banner.id} banner={banner} active={at === index} />
+          <BannerSlide key={banner.id} banner={banner} active={at === index} early={isEarly} />
         ))}
       </div>
       <IconBtn name="back" title="Предыдущий баннер" className={css.before} onClick={() => moveTo(index - 1)} />

@@ -27,6 +27,9 @@ const PERSONAL: Record<string, string | undefined> = {
   referral: "Войдите, чтобы получить ссылку для друзей и процент от дохода казино с их игр.",
 }
 
+/** What stands there without the lobby would change its place a moment later. */
+const OF_THE_LOBBY = ["home", "slots", "crash", "tournaments", "promo"]
+
 interface Props {
   route: CasinoRoute
   base: SiteBase
@@ -52,13 +55,8 @@ export function GuestLobby({ route: [page, sub], base, onReady }: Props) {
       refPct: Number(data?.ref_pct) || 0,
       play: ({ title }) => base.auth("login", `Войдите или зарегистрируйтесь, чтобы играть в «${title}».`),
       cashier: () => base.auth("login", "Войдите, чтобы пополнить баланс."),
-      top: isWaiting && (
-        <div className={css.loading}>
-          <Spinner size={26} />
-        </div>
-      ),
     }),
-    [base, data, isWaiting],
+    [base, data],
   )
 
   const draw = () => {
@@ -89,7 +87,13 @@ export function GuestLobby({ route: [page, sub], base, onReady }: Props) {
     <CasinoContext value={value}>
       <CasinoLayout active={page}>
         <div className={panel.page} key={page}>
-          {draw()}
+          {isWaiting && OF_THE_LOBBY.includes(page) ? (
+            <div className={css.loading}>
+              <Spinner size={26} />
+            </div>
+          ) : (
+            draw()
+          )}
         </div>
       </CasinoLayout>
     </CasinoContext>

@@ -15,7 +15,7 @@ interface EmblemProps {
 
 export const StatusEmblem = ({ level, size = "md", className }: EmblemProps) => (
   <span className={cls(css.emblem, css[size], className)} style={toneStyle(level.color)}>
-    <img src={mediaUrl(level.picture)!} alt={level.name} draggable={false} />
+    <img src={mediaUrl(level.picture)!} alt={level.name} loading="lazy" draggable={false} />
   </span>
 )
 

@@ -1,0 +1,32 @@
+import { createHash } from "node:crypto"
+import type { Plugin } from "vite"
+import { chunkFiles } from "./chunk-files.ts"
+
+/**
+ * The casino's site is a page of the same client. Its files would be asked for only once the client runs: the start page
+ * names them at once, where the address leads to the casino.
+ */
+export function casinoStart(): Plugin {
+  return {
+    name: "casino-start",
+    apply: "build",
+    transformIndexHtml: {
+      order: "post",
+      handler(html, { bundle = {} }) {
+        const files = chunkFiles(bundle, ({ moduleIds }) =>
+          moduleIds.some((id) => /\/(casino-app|more-icon-paths)\.tsx?$/.test(id)),
+        )
+        const links = [...files].filter((file) => !html.includes(file)).map((file) => `/${file}`)
+        const script = `/^\\/casino(\\/|$)/.test(location.pathname)&&${JSON.stringify(links)}.forEach(f=>{const c=f.endsWith("css");document.head.append(Object.assign(document.createElement("link"),{rel:c?"preload":"modulepreload",as:c?"style":"script",crossOrigin:"",href:f}))})`
+        // The page's security policy lets no other script in it run. Before the styles, for which scripts wait.
+        const hash = createHash("sha256").update(script).digest("base64")
+        return html
+          .replace("script-src 'self'", `$& 'sha256-${hash}'`)
+          .replace(
+            /<meta http-equiv="Content-Security-Policy".*/,
+            (policy) => `${policy}\n    <script>${script}</script>`,
+          )
+      },
+    },
+  }
+}
