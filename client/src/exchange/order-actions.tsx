@@ -8,7 +8,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { getAccountId } from "@/core/net/session.ts"
 import type { ConfirmQuestion, TextQuestion } from "@/core/ui/dialogs.tsx"
-import { askConfirm, askText, Sheet, useToast } from "@/core/ui/kit.ts"
+import { askConfirm, askText, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import css from "./deal-sheet.module.css"
 import { isModerated } from "./order-texts.ts"
@@ -129,7 +129,10 @@ export function useOrderActions({ id, onReply, onChanged }: Options) {
   const once = useOneEffect()
   const isMounted = useMounted()
 
+  /** The action that is on its way, or was last: a silent connection can take a minute. */
+  const [last, setLast] = useState<OrderAction | null>(null)
   const [runOrderAction, busy] = useAction(async (action: OrderAction, body: object, done: string) => {
+    setLast(action)
     const path = `/api/p2p/orders/${id}/${action}`
     const request = (idemKey: string) => api<OrderReply>(path, { method: "POST", body, idemKey })
     onReply(await once([action, body], request))
@@ -165,7 +168,7 @@ export function useOrderActions({ id, onReply, onChanged }: Options) {
     }
     if (note !== null) onType("")
   }
-  return { busy, start }
+  return { busy: busy && last, start }
 }
 
 interface Props {
@@ -187,10 +190,10 @@ export function OrderButtons({ order, role, actions: { busy, start } }: Props) {
           key={action}
           type="button"
           className={`btn block ${step.look}`}
-          disabled={busy}
+          disabled={Boolean(busy)}
           onClick={() => (action === "confirm" ? setConfirming(true) : void start(action, step))}
         >
-          {step.label}
+          {busy === action ? <Spinner size={18} /> : step.label}
         </button>
       ))}
       <Sheet open={isConfirming} title="Деньги точно пришли?" onClose={() => setConfirming(false)}>
@@ -203,7 +206,7 @@ export function OrderButtons({ order, role, actions: { busy, start } }: Props) {
           <button
             type="button"
             className="btn primary block"
-            disabled={busy}
+            disabled={Boolean(busy)}
             onClick={() => {
               setConfirming(false)
               void start("confirm", stepsOf(order, role).confirm!)
