@@ -41,7 +41,7 @@ export function NewDeposit(props: NewDepositProps) {
     if (!quote) return
     try {
       const body = { vlm: quote.vlm, method, ...payer }
-      onCreated((await payOnce<RubDepositReply>("/api/vlm/deposit/rub", body)).deposit)
+      onCreated((await state.pay(() => payOnce<RubDepositReply>("/api/vlm/deposit/rub", body))).deposit)
     } finally {
       // Also after a lost answer: the request may be there.
       onChange?.()

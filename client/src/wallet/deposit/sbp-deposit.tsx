@@ -1,6 +1,7 @@
 import type { RubDeposit } from "@contract/deposits.ts"
 import type { RubMethod } from "@contract/wallet.ts"
 import { useState } from "react"
+import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { Field } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "../shared/money.ts"
@@ -33,7 +34,8 @@ interface NewSbpDepositProps extends DepositFormProps {
 }
 
 function NewSbpDeposit({ method, onCreated, ...rest }: NewSbpDepositProps) {
-  const [phone, setPhone] = useState(() => formatPhone(readKey(PHONE) ?? ""))
+  const [draft, setDraft] = useDraft("sbp_phone")
+  const [phone, setPhone] = useState(() => formatPhone(draft || readKey(PHONE) || ""))
   const created = (deposit: RubDeposit) => {
     if (method.phone) writeKey(PHONE, digitsOnly(phone))
     onCreated(deposit)
@@ -63,7 +65,10 @@ function NewSbpDeposit({ method, onCreated, ...rest }: NewSbpDepositProps) {
             autoComplete="tel"
             placeholder="+7 9XX XXX-XX-XX"
             value={phone}
-            onChange={(event) => setPhone(formatPhone(event.target.value))}
+            onChange={(event) => {
+              setPhone(formatPhone(event.target.value))
+              setDraft(event.target.value)
+            }}
           />
         </Field>
       )}

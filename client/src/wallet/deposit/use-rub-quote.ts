@@ -1,9 +1,10 @@
 import type { DepositQuote } from "@contract/deposits.ts"
-import { useEffect, useState } from "react"
+import { useEffect } from "react"
 import { sleep } from "@/core/base/async.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { readSum, typedSum } from "../shared/money.ts"
+import { usePaymentDraft } from "../use-payment-draft.ts"
 
 export type Unit = "rub" | "vlm"
 
@@ -14,8 +15,8 @@ export type RubQuoteState = ReturnType<typeof useRubQuote>
 
 /** The sum of a new request, and what the service says to it. */
 export function useRubQuote(methodKey: string, need: number) {
-  const [unit, setUnit] = useState<Unit>(need > 0 ? "vlm" : "rub")
-  const [text, setText] = useState(need > 0 ? String(Math.ceil(need)) : "")
+  const draft = usePaymentDraft<{ unit: Unit; text: string }>(`topup_${methodKey}_${need}`)
+  const { unit = need > 0 ? "vlm" : "rub", text = need > 0 ? String(Math.ceil(need)) : "" } = draft.typed
   const amount = readSum(text) ?? 0
   const asked = `method=${methodKey}&${unit}=${amount}`
   const { data, error, reload } = useLoad(
@@ -47,15 +48,15 @@ export function useRubQuote(methodKey: string, need: number) {
     error,
     canOrder: isWithin,
     isOutside: quote !== null && !isWithin,
-    type: (typed: string) => setText(typedSum(typed)),
+    /** Asks for the request that was typed here. */
+    pay: draft.pay,
+    type: (typed: string) => draft.type({ text: typedSum(typed) }),
     choose(next: Unit) {
       if (next === unit) return
-      if (quote) setText(String(quote[next]))
-      setUnit(next)
+      draft.type({ unit: next, text: quote ? String(quote[next]) : text })
     },
     preset(rub: number) {
-      setUnit("rub")
-      setText(String(rub))
+      draft.type({ unit: "rub", text: String(rub) })
     },
   }
 }
