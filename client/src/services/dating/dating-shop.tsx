@@ -18,7 +18,8 @@ export function DatingShop({ open, onClose, dating }: Props) {
   return (
     <Sheet open={open} tall title="Магазин Знакомств" onClose={onClose}>
       <Ware
-        title={`🚀 Буст · ${fmtCoin(prices.boost)}`}
+        name="🚀 Буст"
+        price={fmtCoin(prices.boost)}
         buy={boosted ? "Продлить" : "Включить буст"}
         path="/api/dating/boost"
         dating={dating}
@@ -29,7 +30,8 @@ export function DatingShop({ open, onClose, dating }: Props) {
         </p>
       </Ware>
       <Ware
-        title={`👀 Кто меня лайкнул · ${fmtCoin(prices.likes_unlock)} / сутки`}
+        name="👀 Кто меня лайкнул"
+        price={`${fmtCoin(prices.likes_unlock)} / сутки`}
         buy={likes_unlocked ? null : "Открыть на сутки"}
         path="/api/dating/likes/unlock"
         dating={dating}
@@ -37,12 +39,9 @@ export function DatingShop({ open, onClose, dating }: Props) {
         <p>Открыть имена и фото всех, кто поставил лайк. {likes_unlocked && "Сейчас открыто."}</p>
       </Ware>
       <Ware
-        title={
-          <>
-            💎 Знакомства+ · {fmtCoin(prices.plus)} / {prices.plus_days} дней{" "}
-            {plus && <span className="chip green">активна</span>}
-          </>
-        }
+        name="💎 Знакомства+"
+        price={`${fmtCoin(prices.plus)} / ${prices.plus_days} дней`}
+        isActive={plus}
         buy={plus_until ? "Продлить на месяц" : "Оформить"}
         path="/api/dating/plus"
         dating={dating}
@@ -69,7 +68,10 @@ export function DatingShop({ open, onClose, dating }: Props) {
 }
 
 interface WareProps {
-  title: ReactNode
+  name: string
+  price: string
+  /** The subscription. */
+  isActive?: boolean
   /** On its button; null without one. */
   buy: string | null
   path: string
@@ -77,14 +79,16 @@ interface WareProps {
   children: ReactNode
 }
 
-function Ware({ title, buy, path, dating, children }: WareProps) {
+function Ware({ name, price, isActive, buy, path, dating, children }: WareProps) {
   const toast = useToast()
   const [pay, isPaying] = useAction(async () => {
     if (await dating.purchase(path, "Знакомства")) toast("Готово", "success")
   })
   return (
     <section className={`card ${css.ware}`}>
-      <h3>{title}</h3>
+      <h3>
+        {name} · <span className={css.price}>{price}</span> {isActive && <span className="chip green">активна</span>}
+      </h3>
       {children}
       {buy && (
         <button type="button" className="btn primary block" disabled={isPaying} onClick={() => void pay()}>
