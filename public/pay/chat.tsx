@@ -32,7 +32,7 @@ async function isTooLarge(url: string): Promise<boolean> {
   return picture.naturalWidth * picture.naturalHeight > MAX_PIXELS
 }
 
-function Thumbnail(message: FileMessage) {
+function Thumbnail({ onLoaded, ...message }: FileMessage & Pick<MessageProps, "onLoaded">) {
   const { id, file } = message
   const [url, setUrl] = useState("")
   const [isMissing, setMissing] = useState(false)
@@ -56,7 +56,7 @@ function Thumbnail(message: FileMessage) {
   return (
     <button type="button" class="thumbnail" title="Открыть" onClick={press}>
       {url ? (
-        <img src={url} alt={file.name} onError={() => setMissing(true)} />
+        <img src={url} alt={file.name} onLoad={onLoaded} onError={() => setMissing(true)} />
       ) : (
         <span>{isMissing ? "файл недоступен" : "…"}</span>
       )}
@@ -84,7 +84,12 @@ const SENDERS: Partial<Record<P2PMessage["sender"], string>> = {
   merchant: "Магазин",
 }
 
-function Message(message: P2PMessage) {
+interface MessageProps extends P2PMessage {
+  /** A picture has its height. */
+  onLoaded: () => void
+}
+
+function Message({ onLoaded, ...message }: MessageProps) {
   const { sender, text, file, kind } = message
   const label = SENDERS[sender]
   return (
@@ -93,7 +98,7 @@ function Message(message: P2PMessage) {
       {text && <p>{text}</p>}
       {file &&
         (file.mime.startsWith("image/") ? (
-          <Thumbnail {...message} file={file} />
+          <Thumbnail {...message} file={file} onLoaded={onLoaded} />
         ) : (
           <Attachment {...message} file={file} />
         ))}
@@ -133,6 +138,7 @@ async function invite() {
   if (sure !== null) await act("/invite")
 }
 
+const NEAR_END = 60
 const CLIP = "M15 7l-6.5 6.5a1.5 1.5 0 0 0 3 3l6.5 -6.5a3 3 0 0 0 -6 -6l-6.5 6.5a4.5 4.5 0 0 0 9 9l6.5 -6.5"
 
 function Field() {
@@ -181,16 +187,22 @@ export function Chat() {
   const { order } = view!
   const list = useRef<HTMLUListElement>(null)
   const count = messages.length + outgoing.length
-  useLayoutEffect(() => void list.current?.scrollTo(0, list.current.scrollHeight), [count])
+  const atEnd = useRef(true)
+  const toEnd = () => list.current?.scrollTo(0, list.current.scrollHeight)
+  const onScroll = () => {
+    const { scrollHeight, scrollTop, clientHeight } = list.current!
+    atEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END
+  }
+  useLayoutEffect(() => void toEnd(), [count])
   return (
     <section class="card chat">
       <h2>Чат с получателем</h2>
       <p class="hint">
         Пишите только здесь: если возникнет спор, модератор увидит эту переписку. Чек прикрепляйте скрепкой 📎.
       </p>
-      <ul ref={list} aria-live="polite">
+      <ul ref={list} aria-live="polite" onScroll={onScroll}>
         {messages.map((message) => (
-          <Message key={message.id} {...message} />
+          <Message key={message.id} {...message} onLoaded={() => atEnd.current && toEnd()} />
         ))}
         {outgoing.map((message) => (
           <Unsent key={message.key} message={message} />
