@@ -134,7 +134,10 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
         text={`${fmtCoin(asked?.total)} будут зарезервированы у гаранта. ${nextStep(listing)} Деньги уйдут продавцу только после вашего подтверждения.`}
         confirmLabel={busy ? "…" : "Оплатить"}
         onConfirm={() => asked && void buy(asked)}
-        onCancel={() => setAsked(null)}
+        onCancel={() => {
+          setAsked(null)
+          if (busy) toast("Оплата уже отправлена — дождитесь ответа")
+        }}
       />
     </section>
   )

@@ -30,7 +30,7 @@ interface Props {
 export function ProfileGeoStatus({ title = "Профиль", onChanged, version }: Props) {
   const toast = useToast()
   // biome-ignore lint/correctness/useExhaustiveDependencies: loaded anew with it
-  const { data: st, setData } = useLoad(fetchProfileStatus, [version])
+  const { data: st, error, reload, setData } = useLoad(fetchProfileStatus, [version])
   const [open, setOpen] = useState<"home" | "away" | null>(null)
   const [save, busy] = useAction(async (body: ProfileChange) => {
     setData(await changeProfile(body))
@@ -41,6 +41,7 @@ export function ProfileGeoStatus({ title = "Профиль", onChanged, version 
   const closeAfter = async (body: ProfileChange) => {
     if (await save(body)) setOpen(null)
   }
+  const press = (what: "home" | "away") => () => (st ? setOpen(what) : void reload())
   return (
     <>
       <h2 className="section-h">{title}</h2>
@@ -48,9 +49,15 @@ export function ProfileGeoStatus({ title = "Профиль", onChanged, version 
         <Row
           icon="user"
           title="Пол, страна, город"
-          sub={!st ? "…" : st.complete ? place || "Заполнено" : "Не заполнено — нужно, чтобы анкету показывали"}
+          sub={
+            !st
+              ? (error?.message ?? "…")
+              : st.complete
+                ? place || "Заполнено"
+                : "Не заполнено — нужно, чтобы анкету показывали"
+          }
           right={st && !st.complete ? <span className="chip amber">заполнить</span> : <Chevron />}
-          onClick={() => st && setOpen("home")}
+          onClick={press("home")}
         />
         <Row
           icon="mapPin"
@@ -61,7 +68,7 @@ export function ProfileGeoStatus({ title = "Профиль", onChanged, version 
               : "Временный город для знакомств и объявлений («поехал в Сочи»)"
           }
           right={<Chevron />}
-          onClick={() => st && setOpen("away")}
+          onClick={press("away")}
         />
       </div>
       {st && (
