@@ -12,6 +12,8 @@ interface Notice {
   id: number
   text: string
   order_id: number | null
+  /** A dispute to decide: only the messenger has a screen for it. */
+  isCase?: boolean
 }
 
 /** A short, quiet tone. */
@@ -41,10 +43,10 @@ export function P2PBell({ onOpenDeal }: { onOpenDeal: (orderId: number) => void 
     () =>
       on("p2p:notice", (notice) => {
         if (!notice?.text || notice.quiet || isDealShown(notice.order_id)) return
-        const { text, order_id = null } = notice
+        const { text, order_id = null, case: isCase } = notice
         toast(text)
         playBeep()
-        setNotices((old) => [{ id: Date.now() + Math.random(), text, order_id }, ...old].slice(0, KEPT))
+        setNotices((old) => [{ id: Date.now() + Math.random(), text, order_id, isCase }, ...old].slice(0, KEPT))
         setUnread((count) => count + 1)
       }),
     [on, toast],
@@ -65,8 +67,12 @@ export function P2PBell({ onOpenDeal }: { onOpenDeal: (orderId: number) => void 
       <div className={css.notices}>
         <h3>Уведомления</h3>
         {notices.length === 0 && <p>Пока пусто</p>}
-        {notices.map(({ id, text, order_id }) => (
-          <button key={id} type="button" onClick={() => order_id && onOpenDeal(order_id)}>
+        {notices.map(({ id, text, order_id, isCase }) => (
+          <button
+            key={id}
+            type="button"
+            onClick={() => order_id && (isCase ? location.assign(`/?p2pcase=${order_id}`) : onOpenDeal(order_id))}
+          >
             {text}
           </button>
         ))}
