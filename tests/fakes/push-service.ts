@@ -1,6 +1,7 @@
 import { createDecipheriv, createECDH, hkdfSync, randomBytes } from "node:crypto"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
+import type { Page } from "playwright/test"
 import type { PushPayload } from "../../contract/push.ts"
 
 /** Stands in for a browser's push service, which can't be reached from here. */
@@ -44,5 +45,39 @@ export async function openPushService() {
     /** That browser has dropped its subscription. */
     forget: (name: string) => gone.add(name),
     close: () => new Promise((done) => server.close(done)),
+  }
+}
+
+/**
+ * The tests' browser gives out no subscriptions and shows no notifications. Call it before the page is opened; what it
+ * returns hands a push to the page's worker and tells what that shows.
+ */
+export async function takePushes(page: Page, subscription: object) {
+  await page.addInitScript((subscription) => {
+    Object.defineProperty(Notification, "permission", { get: () => "granted" })
+    PushManager.prototype.subscribe = async () => subscription as PushSubscription
+  }, subscription)
+  const context = page.context()
+  const devTools = await context.newCDPSession(page)
+  const registration = new Promise<string>((resolve) =>
+    devTools.on(
+      "ServiceWorker.workerRegistrationUpdated",
+      ({ registrations: [one] }) => one && resolve(one.registrationId),
+    ),
+  )
+  await devTools.send("ServiceWorker.enable")
+
+  return async (payload: PushPayload) => {
+    const registrationId = await registration
+    const worker = context.serviceWorkers()[0]!
+    await worker.evaluate(() => {
+      const shown = new Promise((resolve) => {
+        ServiceWorkerRegistration.prototype.showNotification = async (...notice) => resolve(notice)
+      })
+      Object.assign(globalThis, { shown })
+    })
+    const push = { origin: new URL(worker.url()).origin, registrationId, data: JSON.stringify(payload) }
+    await devTools.send("ServiceWorker.deliverPushMessage", push)
+    return worker.evaluate(() => (globalThis as { shown?: unknown }).shown)
   }
 }

@@ -7,8 +7,8 @@ import { askConfirm, Field, IconBtn, useToast } from "@/core/ui/kit.ts"
 import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { fmtCasinoVlm } from "../context.tsx"
-import { bareName, typedName } from "./attach-referrer.tsx"
-import cabinet from "./cabinet.module.css"
+import { Figures } from "./figures.tsx"
+import { bareName, NameField } from "./name-field.tsx"
 import { fmtPercent } from "./partner-cabinet.tsx"
 import css from "./referral.module.css"
 
@@ -70,14 +70,7 @@ export function AgentCabinet({ agent, ordinary, onCab }: Props) {
         её P2P-трейдеров — и тех, кого пригласили вы, и тех, кого привели ваши партнёры. Партнёров добавляете сами по
         @имени и сами решаете, какую часть отдать каждому; новая доля действует сразу.
       </p>
-      <dl className={cabinet.figures}>
-        {Object.entries(figures).map(([label, value]) => (
-          <div key={label}>
-            <dt>{label}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
+      <Figures of={figures} />
       <Facts
         of={[
           { label: `GGR игроков партнёров за ${month}`, value: fmtCasinoVlm(ggr) },
@@ -201,18 +194,7 @@ export function PartnerShareEditor({ pool, p2pPool, init, onSave, saveLabel, wit
   ] as const
   return (
     <form className={css.form} onSubmit={submit}>
-      {withName && (
-        <input
-          className="input"
-          aria-label="@имя партнёра"
-          placeholder="@имя партнёра"
-          autoCapitalize="none"
-          autoComplete="off"
-          spellCheck={false}
-          value={name}
-          onChange={(event) => setName(typedName(event.target.value))}
-        />
-      )}
+      {withName && <NameField label="@имя партнёра" placeholder="@имя партнёра" value={name} onChange={setName} />}
       <div className={css.pair}>
         {fields.map(({ key, label }) => (
           <Field key={key} label={label}>

@@ -5,16 +5,13 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"
+import { bareName, NameField } from "./name-field.tsx"
 import css from "./referral.module.css"
 
 interface Props {
   me: ReferrerInfo | undefined
   onChanged: () => void
 }
-
-/** A name as it is typed: without spaces, and with the "@" at most 33 letters. */
-export const typedName = (text: string) => text.replace(/\s/g, "").slice(0, 33)
-export const bareName = (typed: string) => typed.trim().replace(/^@/, "")
 
 /** Whoever was invited can say so, as long as that counts. */
 export function AttachReferrer({ me, onChanged }: Props) {
@@ -53,16 +50,7 @@ export function AttachReferrer({ me, onChanged }: Props) {
         регистрации.
       </p>
       <div className={css.line}>
-        <input
-          className="input"
-          aria-label="Кто пригласил"
-          placeholder="@имя"
-          autoCapitalize="none"
-          autoComplete="off"
-          spellCheck={false}
-          value={typed}
-          onChange={(event) => setTyped(typedName(event.target.value))}
-        />
+        <NameField label="Кто пригласил" placeholder="@имя" value={typed} onChange={setTyped} />
         <button type="submit" className="btn amber" disabled={busy || ref.length < 3}>
           Указать
         </button>

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from "react"
 import { CasinoIcon } from "../casino-icon.tsx"
+import catalog from "../catalog/catalog.module.css"
 import { CasinoLink, useCasino } from "../context.tsx"
-import css from "./cabinet.module.css"
 import { newsCount } from "./navigation.tsx"
 
 const CABINET_TABS = [
@@ -30,7 +30,7 @@ function Tabs({ active, p2pNew = 0 }: Props) {
     row.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest", inline: "center" })
   }, [active])
   return (
-    <nav ref={row} className={css.tabs} aria-label="Личный кабинет">
+    <nav ref={row} className={catalog.filters} aria-label="Личный кабинет">
       {CABINET_TABS.map(({ id, label, icon }) => (
         <CasinoLink key={id} href={`#/${id}`} aria-current={id === active ? "page" : undefined}>
           <CasinoIcon name={icon} size={18} />

@@ -56,7 +56,7 @@ function BehindLock({ locked, children }: { locked: boolean; children: ReactNode
   const top = useRef(0)
   useOutOfPage(site, locked)
   // Without the site the page has no height, and the place in it would be lost.
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (locked) return
     const note = () => {
       top.current = scrollY

@@ -3,12 +3,10 @@ import { useCallback, useEffect, useMemo, useState } from "react"
 import { useSignOut } from "@/account/shared/use-sign-out.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { api } from "@/core/net/api.ts"
-import { AppProvider } from "@/core/session/app-provider.tsx"
 import { useApp } from "@/core/session/use-app.ts"
-import { Unasked } from "@/core/ui/unasked.tsx"
 import { useP2pNew } from "@/exchange/shared/p2p-marks.ts"
-import { DeviceSetupHost, PasswordConfirmHost, SendSheet } from "@/screens.ts"
-import { PushInit } from "@/shell/shared/push-init.tsx"
+import { SendSheet } from "@/screens.ts"
+import { Session } from "@/shell/shared/session.tsx"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import { CasinoContext, type CasinoContextValue } from "../context.tsx"
 import { LegalPage } from "../legal/legal-doc.tsx"
@@ -31,16 +29,9 @@ interface Props {
 
 /** The site of somebody signed in, with the session that its pages stand on. */
 export const SignedInSite = ({ onLoggedOut, ...rest }: Props & { onLoggedOut: () => void }) => (
-  <AppProvider onLoggedOut={onLoggedOut}>
-    <PushInit />
-    <Unasked>
-      <DeviceSetupHost />
-    </Unasked>
-    <Unasked>
-      <PasswordConfirmHost />
-    </Unasked>
+  <Session onLoggedOut={onLoggedOut}>
     <CasinoSignedIn {...rest} />
-  </AppProvider>
+  </Session>
 )
 
 /** What the exchange opens on. */

@@ -14,7 +14,7 @@ import { api } from "@/core/net/api.ts"
 import { Field, useToast } from "@/core/ui/kit.ts"
 import { fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { fmtCasinoVlm } from "../context.tsx"
-import cabinet from "./cabinet.module.css"
+import { Figures } from "./figures.tsx"
 import css from "./referral.module.css"
 
 const CPA_STATUS: Record<CpaStatus, string> = {
@@ -49,22 +49,13 @@ function termsOf({ kind, program, share_pct, blogger_cpa, terms }: Partner): str
 const Calc = ({ sum }: { sum: number }) => <span className={sum < 0 ? css.minus : undefined}>{fmtVlm(sum)}</span>
 
 const PartnerBalancesRow = ({ of: { calc, payable, paid } }: { of: Balances }) => (
-  <dl className={cabinet.figures}>
-    <div>
-      <dt>расчётный баланс</dt>
-      <dd>
-        <Calc sum={calc} />
-      </dd>
-    </div>
-    <div>
-      <dt>к выплате 1-го</dt>
-      <dd>{fmtVlm(payable)}</dd>
-    </div>
-    <div>
-      <dt>выплачено всего</dt>
-      <dd>{fmtVlm(paid)}</dd>
-    </div>
-  </dl>
+  <Figures
+    of={{
+      "расчётный баланс": <Calc sum={calc} />,
+      "к выплате 1-го": fmtVlm(payable),
+      "выплачено всего": fmtVlm(paid),
+    }}
+  />
 )
 
 const rateOf = (rate: number | null) => (rate === null ? "" : ` (${rate}%)`)

@@ -12,6 +12,7 @@ import { statusOf } from "../status/levels.ts"
 import { StatusCard, StatusEmblem } from "../status/status.tsx"
 import css from "./cabinet.module.css"
 import { CabinetTabs } from "./cabinet-tabs.tsx"
+import { Figures } from "./figures.tsx"
 
 interface Props {
   data: CasinoSummary
@@ -31,13 +32,13 @@ export function CasinoProfile({ data, user, onLogout, onCashier, bonusCards }: P
   const { display_name, username, created_at } = user
   const since = parseServerTime(created_at)?.toLocaleDateString("ru-RU")
   const about = [username && `@${username}`, since && `с ${since}`, `статус «${current.name}»`]
-  const figures: [label: string, value: string][] = [
-    ["Оборот за всё время", fmtCasinoVlm(stats?.turnover)],
-    ["Раундов", fmtVlm(stats?.rounds, 0)],
-    ["Выиграно", fmtCasinoVlm(stats?.won)],
-    ["Крупнейший выигрыш", fmtCasinoVlm(stats?.biggest_win)],
-    ["Лучший множитель", fmtMultiplier(stats?.best_multiplier)],
-  ]
+  const figures = {
+    "Оборот за всё время": fmtCasinoVlm(stats?.turnover),
+    Раундов: fmtVlm(stats?.rounds, 0),
+    Выиграно: fmtCasinoVlm(stats?.won),
+    "Крупнейший выигрыш": fmtCasinoVlm(stats?.biggest_win),
+    "Лучший множитель": fmtMultiplier(stats?.best_multiplier),
+  }
   return (
     <>
       <CabinetTabs active="profile" />
@@ -59,14 +60,7 @@ export function CasinoProfile({ data, user, onLogout, onCashier, bonusCards }: P
       <section>
         <StatusCard />
       </section>
-      <dl className={css.figures}>
-        {figures.map(([label, value]) => (
-          <div key={label}>
-            <dt>{label}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
+      <Figures of={figures} />
       {bonusCards}
       <section>
         <SectionHead title="Мои турниры" icon="trophy" href="#/tournaments" />

@@ -9,6 +9,7 @@ import { AgentCabinet, MyAgentCard } from "./agent-cabinet.tsx"
 import { AttachReferrer } from "./attach-referrer.tsx"
 import cabinet from "./cabinet.module.css"
 import { CabinetTabs } from "./cabinet-tabs.tsx"
+import { Figures } from "./figures.tsx"
 import { PartnerCabinet } from "./partner-cabinet.tsx"
 import { PromoCodes } from "./promo-codes.tsx"
 import css from "./referral.module.css"
@@ -117,14 +118,7 @@ export function ReferralPage({ r, ...changes }: Props) {
         <SectionHead title="Реферальная программа" icon="users" />
         <div className={css.top}>
           <Invitation r={r} link={link} />
-          <dl className={cabinet.figures}>
-            {Object.entries(figures).map(([label, value]) => (
-              <div key={label}>
-                <dt>{label}</dt>
-                <dd>{value}</dd>
-              </div>
-            ))}
-          </dl>
+          <Figures of={figures} />
         </div>
       </section>
       <section>

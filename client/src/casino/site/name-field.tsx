@@ -1,0 +1,23 @@
+interface Props {
+  label: string
+  placeholder: string
+  value: string
+  onChange: (typed: string) => void
+}
+
+/** What is typed there, without the "@". */
+export const bareName = (typed: string) => typed.trim().replace(/^@/, "")
+
+/** For somebody's @name. */
+export const NameField = ({ label, placeholder, value, onChange }: Props) => (
+  <input
+    className="input"
+    aria-label={label}
+    placeholder={placeholder}
+    autoCapitalize="none"
+    autoComplete="off"
+    spellCheck={false}
+    value={value}
+    onChange={(event) => onChange(event.target.value.replace(/\s/g, "").slice(0, 33))}
+  />
+)
