@@ -136,7 +136,7 @@ export async function lockAtOnce(person: { page: Page }): Promise<void> {
 }
 
 /** The next thing that the page sends there arrives, and it never learns so. */
-export async function loseAnswer(page: Page, url: string): Promise<void> {
+export async function loseAnswer(page: Page, url: string | RegExp): Promise<void> {
   let isLost = false
   await page.route(url, async (route) => {
     if (isLost || route.request().method() === "GET") return route.fallback()

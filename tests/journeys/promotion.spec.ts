@@ -70,7 +70,12 @@ test("somebody makes a bot, and it answers what others write to it", async ({ pe
   await button(anna, "Сохранить").click()
   await expect(boris.getByRole("region", { name: "Список чатов" }).getByText("Кеды")).toBeVisible()
   await button(anna, /^Удалить бота/).click()
-  await button(anna, "Удалить").last().click()
+  await loseAnswer(anna, /\/api\/bots\/\d+$/)
+  const remove = button(anna, "Удалить").last()
+  const lost = anna.waitForEvent("requestfailed")
+  await remove.click()
+  await lost
+  await remove.click()
   await expect(anna.getByText("Ботов пока нет")).toBeVisible()
 })
 

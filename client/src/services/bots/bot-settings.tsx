@@ -1,6 +1,7 @@
 import type { BotRecord, BotReply, TelegramLinkResult } from "@contract/own-bots.ts"
 import { type FormEvent, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "@/social/shared/photo-picker.tsx"
@@ -29,6 +30,7 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
   const [token, setToken] = useState("")
   const [sure, setSure] = useState(false)
   const path = `/api/bots/${bot.id}`
+  const once = useOneEffect()
 
   const [change, busy] = useAction(async (request: () => Promise<BotReply>, done: string) => {
     setBot((await request()).bot)
@@ -51,7 +53,7 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
     setBot((await api<BotReply>(`${path}/telegram`, { method: "DELETE" })).bot),
   )
   const [remove] = useAction(async () => {
-    await api(path, { method: "DELETE" })
+    await once("remove", (idemKey) => api(path, { method: "DELETE", idemKey }))
     onClose()
   })
 
