@@ -48,7 +48,7 @@ export function GiveawayCard({ payload, mine, myId }: Props) {
     <div className={css.card}>
       <span className={css.coin}>🎁</span>
       <div className={css.about}>
-        <b className={css.sum}>
+        <b>
           {fmtVlm(total)} {COIN} на {count} чел.
         </b>
         <span>

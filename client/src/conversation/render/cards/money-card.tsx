@@ -18,7 +18,7 @@ export function MoneyCard({ payload: { amount, asset, note }, mine, unpaid }: Pr
     <div className={css.card}>
       <span className={css.coin}>{ticker[0]}</span>
       <div className={css.about}>
-        <b className={css.sum}>
+        <b>
           {mine ? "−" : "+"}
           {fmtVlm(amount, 6)} {ticker}
         </b>
