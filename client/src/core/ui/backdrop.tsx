@@ -16,6 +16,8 @@ export function Backdrop({ className, onPress, ...rest }: HTMLAttributes<HTMLDiv
           fromInside.current = target !== currentTarget
         }}
         onClick={({ target, currentTarget, detail }) => {
+          // The second press of a double click, whose first one has opened this.
+          if (detail > 1) return
           // A text marked with the mouse to beyond the box ends in a click here, and what was typed would be lost. The
           // iPhone's way back clicks without a press before.
           if (target === currentTarget && !(detail && fromInside.current)) onPress()

@@ -158,3 +158,11 @@ test("what waits for a free screen runs when the last overlay is gone; a lock on
   expect(run).toHaveBeenCalledTimes(2)
   expect(cancelled).not.toHaveBeenCalled()
 })
+
+test("what a double click has opened stays open", async () => {
+  const screen = await render(<Example />)
+  await userEvent.keyboard("{Escape}")
+  await expect.poll(sheet).toBeNull()
+  await screen.getByText("Открыть").dblClick()
+  expect(sheet()).not.toBeNull()
+})
