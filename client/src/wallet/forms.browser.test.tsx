@@ -11,6 +11,7 @@ import { AppContext } from "@/core/session/use-app.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { GiveawaySheet } from "./giveaway-sheet.tsx"
 import { SendSheet } from "./send-sheet.tsx"
+import { payOnce } from "./shared/pay.ts"
 import { WithdrawForm } from "./withdraw-form.tsx"
 
 const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
@@ -72,6 +73,21 @@ test("money goes to whom the question names", async () => {
   await expect.element(page.getByText("Это boriska · @boriska")).toBeVisible()
   await button("Перевести").last().click()
   await expect.poll(() => posted).toMatchObject([{ to: "boriska", amount: 20 }])
+})
+
+test("both presses of a double click pay once, though the first was answered between them", async () => {
+  answers.set("/api/vlm/premium", { active: true })
+  const now = vi.spyOn(performance, "now")
+  for (const [at, paid] of [
+    [5000, 1],
+    [5300, 1],
+    [7000, 2],
+  ] as const) {
+    now.mockReturnValue(at)
+    await payOnce("/api/vlm/premium", { months: 1 })
+    expect(posted).toHaveLength(paid)
+  }
+  now.mockRestore()
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import { keptRequests } from "@/conversation/shared/kept-requests.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
 import { type ApiError, api, newSendId as idem } from "@/core/net/api.ts"
 import { isSettled } from "@/core/net/one-effect.ts"
 
@@ -19,6 +20,13 @@ interface Press {
 /** Payments without an answer, by path and body. */
 const presses = keptRequests<Press>("payments")
 const nameOf = (path: string, body: object) => JSON.stringify([path, body])
+/** Between the two presses of a double click; the first one may be answered by then. */
+const DOUBLE_MS = 600
+let paid: { name: string; at: number; reply: unknown } | undefined
+onAccountWipe(() => {
+  paid = undefined
+})
+
 const isOlder = ({ at }: Press, ms: number) => Date.now() - at > ms
 
 function freshPress(name: string): Press | undefined {
@@ -49,12 +57,15 @@ async function send<T>(name: string, { idemKey, agreed }: Press, proof?: { auth_
  */
 export async function payOnce<T>(path: string, body: object, agreed?: object): Promise<T> {
   const name = nameOf(path, body)
+  if (paid?.name === name && performance.now() - paid.at < DOUBLE_MS) return paid.reply as T
   for (const [old, press] of Object.entries(presses.read())) if (isOlder(press, KEEP_MS)) presses.keep(old, null)
   const known = freshPress(name)
   const press = { ...(known ?? { idemKey: idem(), agreed }), at: Date.now() }
   presses.keep(name, press)
   try {
-    return await send<T>(name, press)
+    const reply = await send<T>(name, press)
+    paid = { name, at: performance.now(), reply }
+    return reply
   } catch (error) {
     // It got no further than the question for the password.
     if (!known && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
