@@ -65,6 +65,11 @@ function close(app: Service, order: OrderRecord, status: Outcome, note: string) 
   finish(app, order, status, note)
 }
 
+function notifyOthers(app: Service, order: OrderRecord, by: P2PSender, text: string) {
+  const who = by === "operator" ? order.seller_id : by === "customer" ? order.buyer_id : null
+  for (const userId of partiesOf(order)) if (userId !== who) notify(app, userId, order, text)
+}
+
 function openDispute(app: Service, order: OrderRecord, by: P2PSender, note: string) {
   const isLate = !isActive(order)
   // Whatever was sold or spent since is missing: it can't be handed out before it is there again.
@@ -72,10 +77,7 @@ function openDispute(app: Service, order: OrderRecord, by: P2PSender, note: stri
   order.dispute = { ...(isLate && { kind: "late" }), note, opened_by: by, at: app.clock.stamp() }
   Object.assign(order, { status: "disputed", late_until: undefined, closed_at: undefined })
   keep(app, order, "Открыт спор. Приложите в чате чек или выписку: решение примет модератор.")
-  const opener = by === "operator" ? order.seller_id : by === "customer" ? order.buyer_id : null
-  for (const userId of partiesOf(order)) {
-    if (userId !== opener) notify(app, userId, order, `По сделке #${order.id} открыт спор`)
-  }
+  notifyOthers(app, order, by, `По сделке #${order.id} открыт спор`)
   callModerators(app, order, `Спор по сделке #${order.id} ждёт решения`)
 }
 
@@ -108,15 +110,17 @@ const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, by
     close(app, order, "cancelled", "Покупатель отменил сделку.")
     notify(app, order.seller_id, order, `Сделка #${order.id} отменена покупателем`)
   },
-  invite(app, order) {
+  invite(app, order, by) {
     order.mod_invited = true
     keep(app, order, "Приглашён модератор. До его решения время не идёт.")
+    notifyOthers(app, order, by, `В сделку #${order.id} приглашён модератор`)
     callModerators(app, order, `В сделку #${order.id} позвали модератора`)
   },
   appeal(app, order, by, text) {
     order.appealed_by = by
     addMessage(app, order, { sender: by, text })
     keep(app, order, "Решение обжаловано: его пересмотрит модератор.")
+    notifyOthers(app, order, by, `Решение по сделке #${order.id} обжаловано: его пересмотрит модератор`)
     callModerators(app, order, `Решение по сделке #${order.id} обжаловано`)
   },
 }
