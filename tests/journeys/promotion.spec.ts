@@ -210,6 +210,8 @@ test("an advertisement in a window waits for whoever has begun to type, and come
   await pass(2)
   await expect.poll(() => views).toEqual([{ campaign_id: 7, place: "popup", kind: "view" }])
   await window.getByRole("button", { name: "Не сейчас" }).click()
+  // Closing it takes a step back in the browser's history, which would break off the reload.
+  await expect.poll(() => page.evaluate(() => Boolean(history.state?.vmGuard))).toBe(false)
   await start()
   await pass(60)
   expect(asked).toBe(1)
