@@ -95,6 +95,7 @@ test("two find each other and talk; a third pays to write first, only once, and 
   await lookFor(boris, "Анна", "Вера")
   await button(boris, "Нравится").dblclick()
   await expect(match(boris)).toBeVisible()
+  await expect(boris.getByText("Матчи · 1")).toBeVisible()
   await expect(button(anna, "Матчи · 1")).toBeVisible()
   await about.pressSequentially("море")
   await expect(about).toHaveValue("Люблю горы и море")

@@ -102,7 +102,10 @@ export function SwipeDeck({ dating, onMatch, onOpenShop }: Props) {
 
   const judged = (card: DatingProfile, { match }: DatingSwipeReply) => {
     drop(card)
-    if (match) onMatch(match)
+    if (!match) return
+    onMatch(match)
+    // One like fewer waits for an answer.
+    void dating.reload()
   }
   /** One at a time, and each for the card that was meant. */
   const [act, isBusy] = useAction(async (job: () => Promise<unknown>) => {
