@@ -57,10 +57,13 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
     fill: platform,
   })
   await pressTwice(anna, "/api/board/listings", save)
-  await anna.getByLabel("Товары").fill("AAAA-1111\nBBBB-2222")
+  await anna.getByLabel("Товары").fill("AAAA-1111")
   await pressTwice(anna, "/secrets", () => button(anna, "Добавить").click())
-  await hasSaid(anna, "Добавлено 2, в наличии 2")
+  await hasSaid(anna, "Добавлено 1, в наличии 1")
+  // What is only written down is for sale as well.
+  await anna.getByLabel("Товары").fill("BBBB-2222")
   await button(anna, "Опубликовать").click()
+  await hasSaid(anna, "Добавлено 1, в наличии 2")
   await hasSaid(anna, "Опубликовано")
 
   await write({ category: "Домены", title: "Домен example.ru", price: "20", kind: /Выдача в чате/ })

@@ -23,7 +23,7 @@ test("two people make deals and quarrel, the team decides, and no lost answer co
     const wallet = (await (await page.request.get("/api/vlm/wallet", { headers })).json()) as WalletRecord
     return wallet.balances.VLM
   }
-  // In stages, from the chat. Pressed again, it is the same deal.
+  // In stages, from the chat. Pressed again, it is the same deal, also in other words.
   await anna.evaluate(
     (name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })),
     seller.user.username,
@@ -37,8 +37,9 @@ test("two people make deals and quarrel, the team decides, and no lost answer co
   await loseAnswer(anna, "**/api/deals")
   await button(anna, "Зарезервировать 51,5 USDT VLM").click()
   await hasSaid(anna, LOST)
+  await anna.getByLabel("Что покупаете").fill("Логотип и вывеска")
   await button(anna, "Зарезервировать 51,5 USDT VLM").click()
-  await hasSaid(anna, "Сделка #1 создана, 51,5 USDT VLM у гаранта")
+  await hasSaid(anna, "Сделка #1 уже создана — с прежними условиями")
   expect(await has(buyer)).toBe(48.5)
 
   await boris.getByRole("region", { name: "Список чатов" }).getByText("Анна").click()
