@@ -122,3 +122,25 @@ test("toasts go each in their time, run their action once, and show above a live
   expect(onTap).toHaveBeenCalledOnce()
   await expect.element(tappable).not.toBeInTheDocument()
 })
+
+test("a double click that asks a question doesn't answer it", async () => {
+  let answers = 0
+  const ask = async () => {
+    if (await askConfirm("Точно?")) answers++
+  }
+  await render(
+    <ToastProvider>
+      <button type="button" style={{ position: "fixed", inset: 0 }} onClick={() => void ask()}>
+        Удалить
+      </button>
+    </ToastProvider>,
+  )
+  void ask()
+  await expect.element(button("Готово")).toBeVisible()
+  const { x, y } = button("Готово").element().getBoundingClientRect()
+  await button("Отмена").click()
+  await button("Удалить").dblClick({ position: { x: x + 5, y: y + 5 } })
+  await expect.element(button("Готово")).toBeVisible()
+  await button("Готово").click()
+  await expect.poll(() => answers).toBe(1)
+})
