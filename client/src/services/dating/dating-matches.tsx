@@ -85,7 +85,11 @@ export function DatingMatches({ hasNew, onOpenMatchChat, onOpenChat, onChanged }
                   </span>
                 </span>
               }
-              sub={intro ? `«${intro.text}»` : chat_id ? "чат открыт" : "новый матч — напишите первым"}
+              sub={
+                <span className={css.said}>
+                  {intro ? `«${intro.text}»` : chat_id ? "чат открыт" : "новый матч — напишите первым"}
+                </span>
+              }
               onClick={card && (() => setOpened(match))}
               right={
                 // A press on them is none on the row.
