@@ -239,7 +239,7 @@ export function SwipeDeck({ dating, onMatch, onOpenShop }: Props) {
           )
         })}
       </div>
-      <div className={css.actions}>
+      <div className={css.actions} aria-busy={isBusy}>
         <button type="button" title="Вернуть пропущенного (Знакомства+)" className={css.small} onClick={undo}>
           <Icon name="undo" size={22} />
         </button>
