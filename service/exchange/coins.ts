@@ -34,6 +34,8 @@ export function fillListing(app: Service, listing: ListingRecord, sum: number) {
 export const canFreeze = (app: Service, { seller_id, sum, held }: OrderRecord) =>
   (listingsTable(app).get(seller_id)?.held.sum ?? 0) + balanceOf(app, seller_id) >= sum - held.sum
 
+const noteOf = ({ id }: OrderRecord) => `Сделка #${id}`
+
 /** Freezes what the order lacks: first from the seller's listing, then from their balance. False: not all is there. */
 export function freezeFor(app: Service, order: OrderRecord): boolean {
   const listing = listingsTable(app).get(order.seller_id)
@@ -46,7 +48,7 @@ export function freezeFor(app: Service, order: OrderRecord): boolean {
   }
   const sum = Math.min(order.sum - order.held.sum, balanceOf(app, order.seller_id))
   if (sum > 0) {
-    const { cashable } = take(app, order.seller_id, { sum, type: "p2p_lock" })
+    const { cashable } = take(app, order.seller_id, { sum, type: "p2p_lock", note: noteOf(order) })
     order.held = join(order.held, { sum, cashable })
     ordersTable(app).put(order)
   }
@@ -59,7 +61,7 @@ export function giveBack(app: Service, order: OrderRecord) {
   order.held = NOTHING
   const listing = listingsTable(app).get(order.seller_id)
   if (listing?.listed) listingsTable(app).put({ ...listing, held: join(listing.held, held) })
-  else refund(app, order.seller_id, held, { type: "p2p_unlock" })
+  else refund(app, order.seller_id, held, { type: "p2p_unlock", note: noteOf(order) })
 }
 
 /** Only frozen coins go to the buyer, or to the shop that sold to them: all of them, or so many. */
@@ -68,7 +70,7 @@ export function payOut(app: Service, order: OrderRecord, sum = order.held.sum) {
   Object.assign(order, { held: rest, released: part, paid_out: sum })
   // Bought for roubles, they can be sold again, but don't leave as USDT.
   const receiver = order.buyer_id ?? order.merchant_id
-  if (receiver && sum > 0) give(app, receiver, { sum, type: "p2p_release" })
+  if (receiver && sum > 0) give(app, receiver, { sum, type: "p2p_release", note: noteOf(order) })
 }
 
 /** From the buyer to the seller again; refused when the buyer has spent them. */
@@ -77,7 +79,7 @@ export function takeBack(app: Service, order: OrderRecord) {
   if (buyer_id !== null && balanceOf(app, buyer_id) < released.sum) {
     throw new Failure(409, "У покупателя уже нет этих монет: вернуть их нельзя")
   }
-  if (buyer_id !== null) take(app, buyer_id, { sum: released.sum, type: "p2p_lock" })
-  refund(app, order.seller_id, released, { type: "p2p_unlock" })
+  if (buyer_id !== null) take(app, buyer_id, { sum: released.sum, type: "p2p_lock", note: noteOf(order) })
+  refund(app, order.seller_id, released, { type: "p2p_unlock", note: noteOf(order) })
   Object.assign(order, { released: undefined, paid_out: undefined })
 }

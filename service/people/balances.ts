@@ -77,7 +77,7 @@ function write(app: Service, userId: number, { sum, ...info }: Payment): Balance
 function balance(app: Service, userId: number): BalanceRecord {
   const known = balances(app).get(userId)
   if (known) return known
-  write(app, userId, { sum: START, type: "deposit" })
+  write(app, userId, { sum: START, type: "deposit", note: "Для начала" })
   return balances(app).put({ id: userId, sum: START, cashable: START })
 }
 

@@ -75,7 +75,7 @@ export function payPages(app: Service) {
     if (!id || !(sum >= RULES.deposit.ton_min * MILLION)) throw notFound("Слишком маленькая сумма")
     if (!transfers.get(id)) {
       transfers.put({ id, sum, at: clock.now() })
-      give(app, user.id, { sum, type: "deposit" }, { cashable: true })
+      give(app, user.id, { sum, type: "deposit", note: "USDT в сети TON" }, { cashable: true })
     }
     return backTo(`${params.code}?sent=${id}`)
   })

@@ -124,7 +124,8 @@ export function depositView({ clock }: Service, deposit: DepositRecord, origin: 
 export function creditDeposit(app: Service, deposit: DepositRecord): void {
   if (deposit.end === "paid") return
   depositTable(app).put({ ...deposit, end: "paid" })
-  give(app, deposit.user_id, { sum: deposit.sum, type: "deposit", meta: { rub: deposit.rub } })
+  const { id, user_id, sum, rub } = deposit
+  give(app, user_id, { sum, type: "deposit", note: `Заявка №${id}`, meta: { rub } })
 }
 
 function afterCheck({ verdict, codes }: DepositRecord, now: number): Partial<DepositRecord> {
