@@ -87,7 +87,7 @@
     attempt(function () {
       wait(
         navigator.serviceWorker.getRegistrations().then(function (all) {
-          return Promise.all(all.map(function (one) { return one.unregister() }))
+          return Promise.all(all.map(function (worker) { return worker.unregister() }))
         })
       )
     })

@@ -26,7 +26,7 @@ beforeAll(async () => {
     clients: { matchAll: async () => windows, openWindow: open },
     registration: {
       showNotification: show,
-      getNotifications: async ({ tag }: { tag: string }) => ringing.filter((one) => one.tag === tag),
+      getNotifications: async ({ tag }: { tag: string }) => ringing.filter((notice) => notice.tag === tag),
     },
   })
   await import("./push-sw.ts")

@@ -12,7 +12,7 @@ export function lazyScreens(): Plugin {
       if (error) return
       for (const id of this.getModuleIds()) {
         if (!/\/src\/(first-)?screens\.ts$/.test(id)) continue
-        const wrong = this.getModuleInfo(id)?.importedIds.filter((one) => /\/src\/(?!core\/)/.test(one))
+        const wrong = this.getModuleInfo(id)?.importedIds.filter((imported) => /\/src\/(?!core\/)/.test(imported))
         if (wrong?.length) this.error(`${id} imports ${wrong.join(", ")}: only with import()`)
       }
     },

@@ -167,7 +167,7 @@ export function libraryFiles(): Plugin {
     configureServer(server) {
       for (const { to, from, names } of folders) {
         server.middlewares.use(`/${to}`, (request, response, next) => {
-          const name = names.find((one) => request.url?.split("?")[0] === `/${one}`)
+          const name = names.find((file) => request.url?.split("?")[0] === `/${file}`)
           if (!name) return next()
           const type = { ".js": "text/javascript", ".wasm": "application/wasm" }[extname(name)]
           response.setHeader("Content-Type", type ?? "application/octet-stream")

@@ -15,7 +15,7 @@ export function recall(key: string): string | null {
   } catch {}
   try {
     const start = `${encodeURIComponent(name)}=`
-    const cookie = document.cookie.split("; ").find((one) => one.startsWith(start))
+    const cookie = document.cookie.split("; ").find((pair) => pair.startsWith(start))
     return cookie ? decodeURIComponent(cookie.slice(start.length)) : null
   } catch {
     return null

@@ -62,7 +62,7 @@ function report({ id, status }: PayView["order"]) {
 }
 
 function merge(messages: P2PMessage[]) {
-  const byId = new Map([...state.messages, ...messages].map((one) => [one.id, one]))
+  const byId = new Map([...state.messages, ...messages].map((message) => [message.id, message]))
   state.messages = [...byId.values()].sort((a, b) => a.id - b.id)
 }
 
@@ -219,6 +219,6 @@ export async function send(message: Outgoing): Promise<void> {
 }
 
 export function drop(message: Outgoing): void {
-  change({ outgoing: state.outgoing.filter((one) => one !== message) })
+  change({ outgoing: state.outgoing.filter((other) => other !== message) })
   keepUnsent()
 }

@@ -71,17 +71,17 @@ test("an answer lost on one mirror comes again from the other, and the work is d
   const request = { token: tokenOf(anna), body: { auth_key: anna.authKey }, key: "k1" }
   await ask("POST", "/test/lose-next", { body: { method: "POST", path } })
   await expect(ask("POST", path, request)).rejects.toThrow()
-  const [one, two] = await Promise.all([
+  const [first, second] = await Promise.all([
     ask<RecoveryCodeReply>("POST", path, { ...request, mirror: 1 }),
     ask<RecoveryCodeReply>("POST", path, { ...request, mirror: 0 }),
   ])
-  expect(two).toEqual(one)
+  expect(second).toEqual(first)
   const boris = await newPerson(service.origins[0]!)
   const foreign = await ask<RecoveryCodeReply>("POST", path, { ...request, token: tokenOf(boris) })
   expect(foreign.recovery_code).toEqual(expect.any(String))
-  expect(foreign.recovery_code).not.toBe(one.recovery_code)
+  expect(foreign.recovery_code).not.toBe(first.recovery_code)
   const next = await ask<RecoveryCodeReply>("POST", path, { ...request, key: "k2" })
-  expect(next.recovery_code).not.toBe(one.recovery_code)
+  expect(next.recovery_code).not.toBe(first.recovery_code)
 
   // A sign-in repeated with its key is one; with another password it is a guess.
   const signIn = { login: anna.login, auth_key: anna.authKey }

@@ -90,7 +90,7 @@ export function bonusStateFor(app: Service, userId: number): CasinoBonusState {
         ...{ id, title, cash: cash / MILLION, wager_need: wager_need / MILLION, cap: cap / MILLION },
       })),
     history: all
-      .filter((one) => !isOpen(one))
+      .filter((bonus) => !isOpen(bonus))
       .map(closedFor)
       .reverse(),
     terms: BONUS,
@@ -147,7 +147,7 @@ export function bonuses(app: Service) {
 
   http.post("/api/casino/bonus/cancel", ({ user, body }) => {
     const id = body.id ?? currentBonus(app, user.id)?.id
-    const bonus = bonusesOf(app)(user.id).find((one) => one.id === id)
+    const bonus = bonusesOf(app)(user.id).find((own) => own.id === id)
     if (!bonus) throw notFound("Такого бонуса нет")
     if (!isOpen(bonus)) throw notNow("Этот бонус уже закрыт")
     closeBonus(app, bonus, "cancelled")

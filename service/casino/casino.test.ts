@@ -32,7 +32,7 @@ async function balanceOf(who: Person): Promise<number> {
   const { balance } = await summaryOf(who)
   const { items } = await who.call<HistoryReply>("GET", "/api/vlm/history")
   const moved = items.map(({ direction, amount }) => (direction === "in" ? amount : -amount))
-  expect(moved.reduce((sum, one) => sum + one, 0)).toBeCloseTo(balance, 9)
+  expect(moved.reduce((sum, change) => sum + change, 0)).toBeCloseTo(balance, 9)
   return balance
 }
 

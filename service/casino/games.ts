@@ -41,14 +41,14 @@ export const GAMES: Game[] = [
 export const isSlot = ({ category }: CasinoGame) => category === "slot"
 
 export function gameOf(id: unknown): Game {
-  const game = GAMES.find((one) => one.id === id)
+  const game = GAMES.find((known) => known.id === id)
   if (!game || game.soon) throw notFound("Такой игры нет")
   return game
 }
 
 /** Those of the tables lie on the site. */
 export const coverOf = (id: string) =>
-  isSlot(GAMES.find((one) => one.id === id)!) ? `/api/casino/covers/${id}` : `/casino/mini/${id}.webp`
+  isSlot(GAMES.find((game) => game.id === id)!) ? `/api/casino/covers/${id}` : `/casino/mini/${id}.webp`
 
 export const gamesFor = (origin: string): CasinoGame[] =>
   GAMES.map(({ bare, slow, ...game }) => ({ ...game, cover: origin + coverOf(game.id) }))

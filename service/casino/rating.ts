@@ -10,7 +10,7 @@ import { RATING } from "./terms.ts"
 /** Of equal turnovers, whoever played first comes first. */
 const ranked = (app: Service, month: string) =>
   monthsIn(app)(month)
-    .sort((one, other) => other.staked - one.staked)
+    .sort((a, b) => b.staked - a.staked)
     .slice(0, RATING.places)
 
 const qualifies = (staked: number) => staked >= RATING.min_turnover * MILLION

@@ -107,7 +107,7 @@ export function settleRound(app: Service, round: RoundRecord) {
       app,
       bonus_id,
       payout,
-      openRounds(app)(false).some((one) => one.bonus_id === bonus_id),
+      openRounds(app)(false).some((round) => round.bonus_id === bonus_id),
     )
   } else {
     const note = gameOf(game_id).title

@@ -51,7 +51,7 @@ function sidesOf(app: Service, readerId: number, order: OrderRecord): P2PCaseInf
       overdue: sales.filter(({ overdue }) => overdue).length,
       balance: balanceOf(app, seller_id) / MILLION,
       listing: (listing?.held.sum ?? 0) / MILLION,
-      with_this_buyer: buyer_id === null ? 0 : sales.filter((one) => one.buyer_id === buyer_id).length,
+      with_this_buyer: buyer_id === null ? 0 : sales.filter((sale) => sale.buyer_id === buyer_id).length,
     },
     buyer: {
       ...countsOf(purchases, "customer"),

@@ -6,9 +6,9 @@ import { type OrderRecord, ordersTable } from "./order-records.ts"
 
 export const NOTHING: Held = { sum: 0, cashable: 0 }
 
-export const join = (one: Held, other: Held): Held => ({
-  sum: one.sum + other.sum,
-  cashable: one.cashable + other.cashable,
+export const join = (a: Held, b: Held): Held => ({
+  sum: a.sum + b.sum,
+  cashable: a.cashable + b.cashable,
 })
 
 /** Cuts so much off a hold; the ordinary coins go first, as when they are spent. */

@@ -97,7 +97,7 @@ export function listings(app: Service) {
       orders: shown(sales, user.id),
       buys: shown(purchasesOf(app)(user.id), user.id),
       listing: listing ? listingFor(app, listing) : null,
-      stats: { ...STATS, traders_online: table.filter((one) => isOnLine(app, one)).length },
+      stats: { ...STATS, traders_online: table.filter((listing) => isOnLine(app, listing)).length },
       kpi: { d30: { completed: recent.length, earned_rub: Math.round(earned * 100) / 100 } },
       rub_per_usdt: RUB_PER_USDT,
       referral: referralOf(app, user, origin),

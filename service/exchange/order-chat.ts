@@ -48,7 +48,7 @@ export async function sendMessage(app: Service, order: OrderRecord, role: P2PRol
 }
 
 export function messageFile(app: Service, order: OrderRecord, id: unknown): Response {
-  const message = messagesOf(app)(order.id).find((one) => one.id === Number(id))
+  const message = messagesOf(app)(order.id).find((written) => written.id === Number(id))
   if (!message?.stored) throw notFound("Файл недоступен")
   return fileResponse(app.state, message.stored)
 }
@@ -67,6 +67,6 @@ export const isModerator = (user: UserRecord, order: OrderRecord) =>
   user.staff === true && !partiesOf(order).includes(user.id)
 
 export function callModerators(app: Service, order: OrderRecord, text: string) {
-  for (const user of app.accounts.users.filter((one) => isModerator(one, order)))
+  for (const user of app.accounts.users.filter((account) => isModerator(account, order)))
     notify(app, user.id, order, text, true)
 }

@@ -44,12 +44,12 @@ function browserAt(id: string) {
   }
 }
 async function seller() {
-  const one = person(`recipient${app.state.nextId("t")}`)
-  await one.call("POST", "/api/p2p/ping")
+  const recipient = person(`recipient${app.state.nextId("t")}`)
+  await recipient.call("POST", "/api/p2p/ping")
   const methods = [{ type: "card", details: "2202 2002", daily_limit_rub: null }]
   const sums = { amount: 50, percent_bps: 300, min_rub: 500, max_rub: 5000 }
-  await one.call("POST", "/api/p2p/listing", { ...sums, terms: "Со своей карты", about: "", methods })
-  return one
+  await recipient.call("POST", "/api/p2p/listing", { ...sums, terms: "Со своей карты", about: "", methods })
+  return recipient
 }
 async function start(fields?: Record<string, string>) {
   const recipient = await seller()

@@ -65,7 +65,7 @@ export function adsShown(app: Service) {
     const today = clock.stamp().slice(0, 10)
     if (popups.some(({ at }) => at.startsWith(today))) return { ad: null }
     const rested = serverTime(clock.now() - POPUP_REST_MS)
-    return pick(user, appSpot("popup"), ({ id }) => popups.some((one) => one.campaign_id === id && one.at > rested))
+    return pick(user, appSpot("popup"), ({ id }) => popups.some((view) => view.campaign_id === id && view.at > rested))
   })
 
   const countView = (campaign: CampaignRecord, user: UserRecord, spot: Spot) => {

@@ -135,7 +135,7 @@ export function ads(app: Service) {
   frozenSums(app).push((userId) => ofUser(userId).reduce((sum, { held }) => sum + held.sum, 0))
 
   clock.everySecond(() => {
-    for (const campaign of campaigns.filter((one) => isLive(one) && !accounts.users.get(one.user_id))) {
+    for (const campaign of campaigns.filter((campaign) => isLive(campaign) && !accounts.users.get(campaign.user_id))) {
       endCampaign(app, campaign, { status: "finished", end_reason: "stopped" })
     }
   })

@@ -101,7 +101,7 @@ export function boardEditor(app: Service) {
   })
 
   http.post("/api/board/listings", ({ user, body }) => {
-    const kind = KINDS.find((one) => one === body.kind)
+    const kind = KINDS.find((known) => known === body.kind)
     if (!kind) throw badInput("Выберите тип выдачи")
     const fields = fieldsOf(body, kind)
     const stock = kind === "instant" ? null : stockIn(body.stock)
@@ -156,7 +156,7 @@ export function boardEditor(app: Service) {
       const listing = ownOpen(call)
       if (listing.kind !== "instant") throw badInput("Склад есть только у мгновенной выдачи")
       const { secrets } = call.body
-      const texts = Array.isArray(secrets) ? secrets.map((one) => textOf(one, "товар", LONGEST_ITEM)) : []
+      const texts = Array.isArray(secrets) ? secrets.map((item) => textOf(item, "товар", LONGEST_ITEM)) : []
       if (texts.length === 0) throw badInput("Введите товары")
       if (itemsOf(listing.id).filter(isUnsold).length + texts.length > MOST_ITEMS) {
         throw badInput(`На складе помещается ${MOST_ITEMS} товаров`)
@@ -195,8 +195,8 @@ export function boardEditor(app: Service) {
   )
   http.delete(`${LISTING}/photo`, (call) => {
     const listing = ownOpen(call)
-    const url = listing.photos.find((one) => one === call.body.url)
-    listing.photos = listing.photos.filter((one) => one !== url)
+    const url = listing.photos.find((photo) => photo === call.body.url)
+    listing.photos = listing.photos.filter((photo) => photo !== url)
     dropFile(state, url)
     return reply(keepListing(app, listing))
   })

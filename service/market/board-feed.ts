@@ -13,7 +13,7 @@ const FILTER = /^attr_(.+?)(_min|_max)?$/
 /** "attr_ram_min=4": numbers are compared, texts are searched, everything else has to be the same. */
 function fits({ category, attrs }: ListingRecord, name: string, wanted: string): boolean {
   const [, key = "", limit] = FILTER.exec(name) ?? []
-  const field = placeOf(category)?.child.fields.find((one) => one.key === key)
+  const field = placeOf(category)?.child.fields.find((known) => known.key === key)
   const value = attrs[key]
   if (!field || value === undefined) return false
   if (limit === "_min") return numberIn(value) >= numberIn(wanted)
@@ -49,9 +49,9 @@ export function feedOf(app: Service, listings: ListingRecord[], query: Query): L
   return listings
     .filter((listing) => matches(listing, query))
     .map((listing) => ({ listing, weight: weigh(listing), time: timeOf(listing) }))
-    .sort((one, other) => {
-      if (one.weight !== other.weight) return other.weight - one.weight
-      return other.time.localeCompare(one.time) || other.listing.id - one.listing.id
+    .sort((a, b) => {
+      if (a.weight !== b.weight) return b.weight - a.weight
+      return b.time.localeCompare(a.time) || b.listing.id - a.listing.id
     })
     .map(({ listing }) => listing)
 }

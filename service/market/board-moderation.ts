@@ -39,7 +39,7 @@ export function boardModeration(app: Service) {
     return {
       listings: listingsTable(app)
         .filter(waits)
-        .map((one) => ({ ...listingFor(app, user.id, one), moderation_note: noteOf(one) })),
+        .map((listing) => ({ ...listingFor(app, user.id, listing), moderation_note: noteOf(listing) })),
       banned: bannedSellers(app).map(({ id, banned_until }) => ({
         id,
         username: personOf(app, user.id, id).username,

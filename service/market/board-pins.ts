@@ -31,7 +31,7 @@ const DAY = 24 * 3_600_000
 export const pinsTable = ({ state }: Pick<Service, "state">) => state.table<PinRecord>("board_pins")
 const pinsIn = shared((app) => {
   const within = pinsTable(app).index((pin) => pin.parent)
-  return (parent: string) => within(parent).sort((one, other) => other.bid - one.bid)
+  return (parent: string) => within(parent).sort((a, b) => b.bid - a.bid)
 })
 
 const leastBid = (pins: PinRecord[]) => (pins.length < SLOTS ? LEAST_BID : pins.at(-1)!.bid + STEP)

@@ -80,7 +80,7 @@ const isLive = ({ status }: ListingRecord) => status === "active" || status === 
 const hasFreePlace = (app: Service, listing: ListingRecord) =>
   boardIndexes(app)
     .listingsOf(listing.seller_id)
-    .filter((one) => one.id !== listing.id && isLive(one) && isPast(app, one.paid_until)).length <
+    .filter((other) => other.id !== listing.id && isLive(other) && isPast(app, other.paid_until)).length <
   BOARD_FEES.free_listings
 
 /** `agreed`: what the seller knows that a place beyond the free ones costs, in millionths. */

@@ -87,7 +87,7 @@ const LAST_REVIEWS = 30
 /** Newest first. */
 export const reviewsFor = (app: Service, readerId: number, sellerId: number): BoardReview[] =>
   reviewsOf(app, sellerId)
-    .sort((one, other) => other.review.id - one.review.id)
+    .sort((a, b) => b.review.id - a.review.id)
     .slice(0, LAST_REVIEWS)
     .map(({ order, review: { id, rating, text, at } }) => ({
       ...{ id, rating, text },

@@ -120,8 +120,8 @@ test("a moderator decides on some listings; three violations close the board for
   await expect(see(newcomer(), listing)).rejects.toMatchObject({ status: 404 })
   await expect(seller.call("GET", "/api/board/admin/review")).rejects.toMatchObject({ status: 403 })
   const queue = () => team.call<BoardReviewQueue>("GET", "/api/board/admin/review")
-  const decide = (allowed: boolean, one = listing) =>
-    team.call("POST", `/api/board/admin/listings/${one.id}/decide`, { allowed })
+  const decide = (allowed: boolean, item = listing) =>
+    team.call("POST", `/api/board/admin/listings/${item.id}/decide`, { allowed })
   expect((await queue()).listings.map(({ id }) => id)).toEqual([listing.id])
   await decide(true)
   await expect(decide(false)).rejects.toMatchObject({ status: 409 })
@@ -192,7 +192,7 @@ test("the feed finds by words, category, kind, stock and what the goods are", as
   const empty = await sell(seller, { title: "Сервер почты", category: "admin", attrs: {} })
   const find = async (query: string) => {
     const page = await seller.call<BoardFeedPage>("GET", `/api/board/feed?${new URLSearchParams(query)}`)
-    return page.items.filter((one) => one.seller.id === seller.id).map(({ id }) => id)
+    return page.items.filter((item) => item.seller.id === seller.id).map(({ id }) => id)
   }
   const cases: [query: string, found: BoardListing[]][] = [
     ["q=СЕРВЕР", [large, small, empty]],

@@ -59,13 +59,13 @@ export function board(app: Service) {
     const { strikes, banned_until } = sellerOf(app, user.id)
     return {
       listings: listingsOf(user.id)
-        .map((one) => listingFor(app, user.id, one))
+        .map((listing) => listingFor(app, user.id, listing))
         .reverse(),
       purchases: boughtBy(user.id)
-        .map((one) => orderFor(app, user.id, one))
+        .map((order) => orderFor(app, user.id, order))
         .reverse(),
       sales: soldBy(user.id)
-        .map((one) => orderFor(app, user.id, one))
+        .map((order) => orderFor(app, user.id, order))
         .reverse(),
       seller: { ...sellerFor(app, user.id, user.id), banned_until: banned_until ?? null },
       strikes,
@@ -76,7 +76,7 @@ export function board(app: Service) {
     const found = feedOf(app, [...listingsIn("active"), ...listingsIn("sold_out")].filter(isInFeed), query)
     const page = Math.max(0, Math.floor(Number(query.page)) || 0)
     const items = found.slice(page * PER_PAGE, (page + 1) * PER_PAGE)
-    return { items: items.map((one) => listingFor(app, user.id, one)), total: found.length, per: PER_PAGE }
+    return { items: items.map((listing) => listingFor(app, user.id, listing)), total: found.length, per: PER_PAGE }
   })
 
   http.get(LISTING, (call): ListingPage => {
@@ -93,7 +93,7 @@ export function board(app: Service) {
     seller: sellerFor(app, readerId, userId),
     listings: listingsOf(userId)
       .filter(isInFeed)
-      .map((one) => listingFor(app, readerId, one))
+      .map((listing) => listingFor(app, readerId, listing))
       .reverse(),
     reviews: reviewsFor(app, readerId, userId),
   })

@@ -113,7 +113,7 @@ export function datingDeck(app: Service) {
   http.post("/api/dating/report", ({ user, body }) => {
     datingPerson(app, user)
     const about = Number(body.user_id)
-    const reason = REASONS.find((one) => one === body.reason)
+    const reason = REASONS.find((known) => known === body.reason)
     if (!reason) throw badInput("Выберите причину")
     const note = textOf(body.note, "комментарий", 500, false)
     if (!cards.get(about) || about === user.id) throw notFound("Анкеты уже нет")

@@ -61,7 +61,7 @@ function factsIn(body: Record<string, unknown>): Partial<DatingFacts> {
     goal: (value) => oneOf(value, [null, ...GOALS]),
     interests(value) {
       if (!Array.isArray(value) || value.length > MOST_INTERESTS) throw badInput("Интересов — не больше 10")
-      return value.map((one) => textOf(one, "интерес", 60))
+      return value.map((interest) => textOf(interest, "интерес", 60))
     },
     height: heightOf,
     kids: (value) => oneOf(value, [null, ...KIDS]),
@@ -180,7 +180,7 @@ export function datingOwn(app: Service) {
     const { id = "" } = params
     if (id.startsWith("drawn-")) return drawnPhoto(Number(id.slice(6)))
     const ownerId = Number.parseInt(id, 10)
-    const photo = people.get(ownerId)?.photos.find((one) => one.id === id)
+    const photo = people.get(ownerId)?.photos.find((own) => own.id === id)
     if (!photo || !maySee(app, user.id, ownerId)) throw notFound("Фото недоступно")
     const response = fileResponse(state, photo.file)
     // Whoever may not see it tomorrow must not find it in the browser.

@@ -89,7 +89,7 @@ interface Complaint {
   at: number
 }
 
-const pairOf = (one: number, other: number) => `${Math.min(one, other)}:${Math.max(one, other)}`
+const pairOf = (userId: number, otherId: number) => `${Math.min(userId, otherId)}:${Math.max(userId, otherId)}`
 
 export const datingStore = shared(({ state }) => {
   const swipes = state.table<Swipe>("dating_swipes")
@@ -105,7 +105,7 @@ export const datingStore = shared(({ state }) => {
     swipesFrom: swipes.index(({ from_id }) => from_id),
     swipesTo: swipes.index(({ to_id }) => to_id),
     matches,
-    matchOf: (one: number, other: number): MatchRecord | undefined => matchesOfPair(pairOf(one, other))[0],
+    matchOf: (userId: number, otherId: number): MatchRecord | undefined => matchesOfPair(pairOf(userId, otherId))[0],
     intros,
     introsFrom,
     introsTo: intros.index(({ to_id }) => to_id),

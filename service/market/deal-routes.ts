@@ -75,7 +75,7 @@ export function deals(app: Service) {
   http.get("/api/vlm/escrow", ({ user }): EscrowSummary => {
     const own = [...boughtBy(user.id), ...soldBy(user.id)]
     const asked = user.staff ? within("disputed").filter((deal) => !partiesOf(deal).includes(user.id)) : []
-    const shown = [...own, ...asked].sort((one, other) => other.id - one.id)
+    const shown = [...own, ...asked].sort((a, b) => b.id - a.id)
     return {
       ...FEES,
       accept_hours: escrow.accept_hours,

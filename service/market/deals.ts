@@ -178,7 +178,7 @@ export function act(app: Service, deal: DealRecord, role: DealRole, name: string
 }
 
 const stageOf = (deal: DealRecord, id: unknown) => {
-  const stage = deal.stages.find((one) => one.id === Number(id))
+  const stage = deal.stages.find((known) => known.id === Number(id))
   if (!stage || !isActive(deal)) throw changed()
   return stage
 }
@@ -203,7 +203,7 @@ export function deliverStage(app: Service, deal: DealRecord, role: DealRole, id:
 }
 
 function payStage(app: Service, deal: DealRecord, stage: DealRecord["stages"][number]) {
-  if (deal.stages.every((one) => one === stage || one.status === "released")) return void release(app, deal)
+  if (deal.stages.every((other) => other === stage || other.status === "released")) return void release(app, deal)
   Object.assign(stage, { status: "released", due: undefined })
   paySeller(app, deal, stage.sum)
   noteDue(deal)

@@ -17,8 +17,8 @@ const blocks = shared(({ state }) => {
 export const isBlocked = (app: Service, byId: number, userId: number) =>
   blocks(app).table.get(`${byId}:${userId}`) !== undefined
 
-export const isBlockedBetween = (app: Service, one: number, other: number) =>
-  isBlocked(app, one, other) || isBlocked(app, other, one)
+export const isBlockedBetween = (app: Service, userId: number, otherId: number) =>
+  isBlocked(app, userId, otherId) || isBlocked(app, otherId, userId)
 
 /** Newest first. */
 export const blockedBy = (app: Service, userId: number): number[] =>

@@ -50,7 +50,7 @@ export function sendPush(app: Service, userId: number, makePayload: () => PushPa
   const browsers = devicesOf(app)(userId).filter(({ platform }) => platform === "web")
   if (browsers.length === 0) return
   const payload = makePayload()
-  for (const one of browsers) sendTo(app, one, payload).catch((error) => console.warn("[push]", String(error)))
+  for (const browser of browsers) sendTo(app, browser, payload).catch((error) => console.warn("[push]", String(error)))
 }
 
 export function push(app: Service) {

@@ -23,7 +23,7 @@ const SHOWN_MS = 24 * 3600_000
 const depositsOfUser = shared((app) => depositTable(app).index(({ user_id }) => user_id))
 
 const methodOf = (key: unknown) => {
-  const method = RUB_METHODS.find((one) => one.key === key)
+  const method = RUB_METHODS.find((known) => known.key === key)
   if (!method) throw badInput("Такого способа пополнения нет")
   return method
 }

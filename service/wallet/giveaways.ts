@@ -41,15 +41,15 @@ export function giveaways(app: Service) {
   const { http, accounts, clock, state } = app
   const table = state.table<Giveaway>("giveaways")
 
-  const replyFor = (readerId: number, one: Giveaway): GiveawayReply => {
-    const { id, status, count, mode, note, creator_id, claims } = one
+  const replyFor = (readerId: number, giveaway: Giveaway): GiveawayReply => {
+    const { id, status, count, mode, note, creator_id, claims } = giveaway
     const mine = claims.find(({ user_id }) => user_id === readerId)
     const people = claims.map(({ user_id }) => personOf(app, readerId, user_id))
     return {
       giveaway: {
         ...{ id, status, count, mode, note, creator_id },
-        total: one.total / MILLION,
-        expires_at: serverTime(one.until),
+        total: giveaway.total / MILLION,
+        expires_at: serverTime(giveaway.until),
         claimed: claims.length,
         my_amount: mine ? mine.sum / MILLION : null,
         claims: people.map(({ display_name, username }) => ({ display_name, username })),
@@ -69,7 +69,7 @@ export function giveaways(app: Service) {
     // Nobody would learn of it.
     checkMayWrite(app, entry)
     const { cashable } = take(app, user.id, { sum, type: "giveaway", chat_id: entry.chat.id, note })
-    const one = table.put({
+    const giveaway = table.put({
       ...{ count, note, total: sum, rest: { sum, cashable }, claims: [], status: "open" },
       id: state.nextId("giveaways"),
       chat_id: entry.chat.id,
@@ -77,36 +77,42 @@ export function giveaways(app: Service) {
       mode: body.mode === "equal" ? "equal" : "random",
       until: clock.now() + OPEN_MS,
     })
-    return replyFor(user.id, one)
+    return replyFor(user.id, giveaway)
   })
 
   const openGiveaway = (userId: number, id: unknown): Giveaway => {
-    const one = table.get(Number(id))
-    if (!one) throw notFound("Такой раздачи нет")
-    openChat(app, userId, one.chat_id)
-    return one
+    const giveaway = table.get(Number(id))
+    if (!giveaway) throw notFound("Такой раздачи нет")
+    openChat(app, userId, giveaway.chat_id)
+    return giveaway
   }
   http.get("/api/vlm/giveaways/:id{[0-9]+}", ({ user, params }) => replyFor(user.id, openGiveaway(user.id, params.id)))
 
   http.post("/api/vlm/giveaways/:id{[0-9]+}/claim", ({ user, params }): GiveawayReply => {
-    const one = openGiveaway(user.id, params.id)
-    if (one.creator_id === user.id) throw forbidden("Это ваша раздача")
-    if (one.claims.some(({ user_id }) => user_id === user.id)) return replyFor(user.id, one)
-    if (one.status === "done") throw new Failure(409, "Всё уже разобрали")
-    if (one.status !== "open" || one.until <= clock.now()) throw new Failure(410, "Раздача завершена")
-    const sum = shareOf(one)
-    one.rest = spendHeld(one.rest, sum)
-    one.claims.push({ user_id: user.id, sum })
-    if (one.claims.length === one.count) one.status = "done"
-    table.put(one)
-    give(app, user.id, { sum, type: "giveaway", chat_id: one.chat_id, party_id: one.creator_id, note: one.note })
-    return replyFor(user.id, one)
+    const giveaway = openGiveaway(user.id, params.id)
+    if (giveaway.creator_id === user.id) throw forbidden("Это ваша раздача")
+    if (giveaway.claims.some(({ user_id }) => user_id === user.id)) return replyFor(user.id, giveaway)
+    if (giveaway.status === "done") throw new Failure(409, "Всё уже разобрали")
+    if (giveaway.status !== "open" || giveaway.until <= clock.now()) throw new Failure(410, "Раздача завершена")
+    const sum = shareOf(giveaway)
+    giveaway.rest = spendHeld(giveaway.rest, sum)
+    giveaway.claims.push({ user_id: user.id, sum })
+    if (giveaway.claims.length === giveaway.count) giveaway.status = "done"
+    table.put(giveaway)
+    give(app, user.id, {
+      sum,
+      type: "giveaway",
+      chat_id: giveaway.chat_id,
+      party_id: giveaway.creator_id,
+      note: giveaway.note,
+    })
+    return replyFor(user.id, giveaway)
   })
 
   clock.everySecond(() => {
-    for (const one of table.filter(({ status, until }) => status === "open" && until <= clock.now())) {
-      table.put({ ...one, status: "expired" })
-      if (accounts.users.get(one.creator_id)) refund(app, one.creator_id, one.rest, { type: "giveaway" })
+    for (const giveaway of table.filter(({ status, until }) => status === "open" && until <= clock.now())) {
+      table.put({ ...giveaway, status: "expired" })
+      if (accounts.users.get(giveaway.creator_id)) refund(app, giveaway.creator_id, giveaway.rest, { type: "giveaway" })
     }
   })
 }

@@ -62,7 +62,7 @@ export async function takePushes(page: Page, subscription: object) {
   const registration = new Promise<string>((resolve) =>
     devTools.on(
       "ServiceWorker.workerRegistrationUpdated",
-      ({ registrations: [one] }) => one && resolve(one.registrationId),
+      ({ registrations: [worker] }) => worker && resolve(worker.registrationId),
     ),
   )
   await devTools.send("ServiceWorker.enable")

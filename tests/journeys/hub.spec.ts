@@ -45,7 +45,7 @@ test("products open on top of one another, and what can't be opened says why", a
   await hasSaid(page, "Этот раздел сейчас недоступен")
 
   await page.getByRole("button", { name: /^Взрослым/ }).click()
-  catalog = { ...CATALOG, products: CATALOG.products.map((one) => ({ ...one, locked: null })) }
+  catalog = { ...CATALOG, products: CATALOG.products.map((product) => ({ ...product, locked: null })) }
   await page.getByRole("button", { name: "Мне есть 18 лет" }).click()
   await title("Каталог каналов")
   await page.getByRole("button", { name: "Назад" }).click()

@@ -20,12 +20,12 @@ function write(key: string, ids: string[]) {
 
 export function toggleFavourite(id: string) {
   const ids = read(FAVOURITES)
-  write(FAVOURITES, ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id])
+  write(FAVOURITES, ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id])
 }
 
 /** The game is being played. */
 export function pushRecent(id: string) {
-  write(RECENT, [id, ...read(RECENT).filter((one) => one !== id)].slice(0, MOST_RECENT))
+  write(RECENT, [id, ...read(RECENT).filter((other) => other !== id)].slice(0, MOST_RECENT))
 }
 
 export function useGameLists(): [favourites: string[], recent: string[]] {

@@ -7,7 +7,7 @@ export const gameTagLine = (game: CasinoGame) => game.layout || game.tagline || 
 
 /** What was played in the last week, the most played first. */
 export const popularGames = (games: CasinoGame[]) =>
-  games.filter(({ plays_7d = 0 }) => plays_7d > 0).sort((one, other) => other.plays_7d! - one.plays_7d!)
+  games.filter(({ plays_7d = 0 }) => plays_7d > 0).sort((a, b) => b.plays_7d! - a.plays_7d!)
 
 const HITS = 4
 /** The games that carry the mark "Hit". */

@@ -123,10 +123,10 @@ function Case({ order, sides, customer_history: history, duplicates, messages, o
               {history.length >= MAX_HISTORY && "+"}
             </b>
             <Facts
-              of={history.map((one) => ({
-                label: `#${one.id} · ${fmtRubExact(one.fiat_total)}`,
-                value: `${stateLabel(one.status).label}${one.dispute_at ? " · был спор" : ""}`,
-                look: one.dispute_at ? "amber" : undefined,
+              of={history.map((order) => ({
+                label: `#${order.id} · ${fmtRubExact(order.fiat_total)}`,
+                value: `${stateLabel(order.status).label}${order.dispute_at ? " · был спор" : ""}`,
+                look: order.dispute_at ? "amber" : undefined,
               }))}
             />
           </section>

@@ -94,7 +94,7 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
   const isMounted = useMounted()
   const createDirect = useApp((app) => app.createDirect)
   const knownChat = useApp(
-    (app) => app.chats.find(({ type, peer: one }) => type === "direct" && one?.id === peer.id)?.id,
+    (app) => app.chats.find(({ type, peer: other }) => type === "direct" && other?.id === peer.id)?.id,
   )
   const { wallet } = useWallet()
   const { typed, type, pay } = usePaymentDraft<{ caption: string; sum: string; anonymous: boolean }>(`gift_${peer.id}`)

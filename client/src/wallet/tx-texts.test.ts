@@ -24,8 +24,8 @@ test.each<[more: Partial<WalletTx>, title: string, details: string, icon: string
   [{ type: "escrow_hold", direction: "out" }, "Гарант: резерв", "Гарант: резерв", "shield", "out"],
   [{ type: "toString" as WalletTx["type"], status: "pending" }, "toString", "в обработке", "arrowDown", "waiting"],
 ])("%o", (more, title, details, name, tone) => {
-  const one = tx(more)
-  expect([txTitle(one), txDetails(one), txIcon(one)]).toEqual([title, details, { name, tone }])
+  const entry = tx(more)
+  expect([txTitle(entry), txDetails(entry), txIcon(entry)]).toEqual([title, details, { name, tone }])
 })
 
 test("sums, in the currency and in roubles", () => {

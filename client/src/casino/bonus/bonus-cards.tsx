@@ -285,8 +285,8 @@ export function BonusesPage({ b, onChooseSlot, onChanged, onCashier, offers, dep
         <SectionHead title="История бонусов" icon="history" count={history.length || undefined} />
         {history.length === 0 && <p className={css.none}>Завершённые бонусы появятся здесь.</p>}
         <ul className={css.history}>
-          {history.map((one) => (
-            <Closed key={one.id} {...one} />
+          {history.map((bonus) => (
+            <Closed key={bonus.id} {...bonus} />
           ))}
         </ul>
       </section>

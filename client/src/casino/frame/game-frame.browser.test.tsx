@@ -57,7 +57,7 @@ test("however often it is left, a game is closed once, and its win told when it 
   await say({ type: "vellomirk:exit" })
   await button("Выйти из игры").click()
   expect(left).toHaveBeenCalledTimes(1)
-  expect(asked.filter((one) => one.startsWith("close"))).toEqual([CLOSED])
+  expect(asked.filter((request) => request.startsWith("close"))).toEqual([CLOSED])
   const told = page.getByText("Раунд досчитан: выигрыш 3,45 USDT VLM уже на балансе")
   expect(told.query()).toBeNull()
   answer(Response.json({ ok: true }))

@@ -13,7 +13,7 @@ interface Props {
 export function LegalDoc({ id, onTab, onSupport }: Props) {
   const docs = useLegalDocs()
   if (!docs) return <Waiting />
-  const doc = docs.find((one) => one.id === id) ?? docs[0]
+  const doc = docs.find((other) => other.id === id) ?? docs[0]
   if (!doc) return <p className="notice">Документы сейчас недоступны — попробуйте позже.</p>
   return (
     <div className={css.doc}>

@@ -10,7 +10,7 @@ export type MoneySheet = "transfer" | "gift" | "giveaway"
  */
 export function MoneySheets({ sheet, onClose }: { sheet: MoneySheet; onClose: () => void }) {
   const { chatId, conversation, list } = useOpenScreen()
-  const chat = useChat((one) => one)
+  const chat = useChat((chat) => chat)
   const isMounted = useMounted()
   const done = () => {
     if (!isMounted()) return

@@ -26,7 +26,7 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
     const path = `/api/messages/${message.id}/${action}`
     const answer = await api<Pick<ChatMessage, K>>(path, { method: "POST", body })
     if (state() !== before) return
-    chat.change((list) => changeMessage(list, message.id, (one) => ({ ...one, [field]: answer[field] })))
+    chat.change((list) => changeMessage(list, message.id, (old) => ({ ...old, [field]: answer[field] })))
   }
 
   return {

@@ -102,8 +102,10 @@ export function addMessage(list: ChatMessage[], message: ServerChatMessage, hasM
   const copy =
     sendId === undefined
       ? undefined
-      : list.findLast((one) => !hasServerId(one) && one.client_id === sendId && one.sender_id === message.sender_id)
-  const rest = copy ? list.filter((one) => one !== copy) : list
+      : list.findLast(
+          (shown) => !hasServerId(shown) && shown.client_id === sendId && shown.sender_id === message.sender_id,
+        )
+  const rest = copy ? list.filter((shown) => shown !== copy) : list
   let at = rest.length
   while (at > 0) {
     const before = rest[at - 1]!
@@ -114,7 +116,7 @@ export function addMessage(list: ChatMessage[], message: ServerChatMessage, hasM
   if (at === 0 && hasMore && rest[0] && hasServerId(rest[0])) return rest
   const known = rest[at - 1]
   if (known?.id !== message.id) return [...rest.slice(0, at), inherit(message, copy), ...rest.slice(at)]
-  return copy ? changeMessage(rest, message.id, (one) => inherit(one as ServerChatMessage, copy)) : list
+  return copy ? changeMessage(rest, message.id, (older) => inherit(older as ServerChatMessage, copy)) : list
 }
 
 export function changeMessage(

@@ -27,7 +27,7 @@ export function createReadMarks(chat: OpenChat, getTopic: () => number | null) {
       chat
         .app()
         .setChats((chats) =>
-          changeChat(chats, chat.id, (one) => (one._readUpTo === upTo ? { ...one, _readUpTo: 0 } : one)),
+          changeChat(chats, chat.id, (entry) => (entry._readUpTo === upTo ? { ...entry, _readUpTo: 0 } : entry)),
         )
     }
   })
@@ -52,10 +52,10 @@ export function createReadMarks(chat: OpenChat, getTopic: () => number | null) {
       if (id === undefined || id <= marked || !isLookingAt(chat.id) || !chat.isAtBottom()) return
       marked = id
       chat.app().setChats((chats) =>
-        changeChat(chats, chat.id, (one) => ({
-          ...one,
+        changeChat(chats, chat.id, (entry) => ({
+          ...entry,
           unread: 0,
-          _readUpTo: Math.max(one._readUpTo ?? 0, id),
+          _readUpTo: Math.max(entry._readUpTo ?? 0, id),
         })),
       )
       void clearChatNotifications(chat.id)

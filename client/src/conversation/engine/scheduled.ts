@@ -28,7 +28,7 @@ export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { topicFor 
   const path = `/api/chats/${chat.id}/scheduled`
   const change = (edit: (list: ScheduledMessage[]) => ScheduledMessage[]) =>
     chat.store.setState(({ scheduled }) => ({ scheduled: edit(scheduled).sort(byTime) }))
-  const without = (id: number) => (list: ScheduledMessage[]) => list.filter((one) => one.id !== id)
+  const without = (id: number) => (list: ScheduledMessage[]) => list.filter((message) => message.id !== id)
   const take = ({ scheduled }: Partial<ScheduledReply>) => {
     if (typeof scheduled?.id !== "number") throw new ApiError(NO_ANSWER)
     change((list) => [...without(scheduled.id)(list), scheduled])

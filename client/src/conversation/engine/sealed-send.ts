@@ -116,7 +116,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     chat.change((list) => {
       const sent = findSent(item.client_id, list)
       if (!sent || sent.localBlob || (hasServerId(sent) && isViewOnce(sent))) return list
-      return changeMessage(list, sent.id, (one) => ({ ...one, localBlob }))
+      return changeMessage(list, sent.id, (arrived) => ({ ...arrived, localBlob }))
     })
   }
 

@@ -60,14 +60,14 @@ test("an answer doesn't undo what happened after the question", () => {
 })
 
 test("read marks of others go to the last message, my own to the counter", () => {
-  const one = chat(1, { unread: 2, last_message: message(9) })
-  const read = (user_id: number, message_ids: number[], from = one) =>
+  const own = chat(1, { unread: 2, last_message: message(9) })
+  const read = (user_id: number, message_ids: number[], from = own) =>
     markRead(from, { chat_id: 1, user_id, message_ids, read_at: "2025-01-01 10:00:00" }, 7)
   expect(read(7, [8])).toMatchObject({ unread: 2, _readUpTo: 8 })
   expect(read(7, [8, 9])).toMatchObject({ unread: 0, _readUpTo: 9 })
   const inTopic = { chat_id: 1, user_id: 7, message_ids: [9], read_at: "2025-01-01 10:00:00", topic_id: 3 }
-  expect(markRead(one, inTopic, 7)).toBe(one)
-  expect(read(8, [8])).toBe(one)
+  expect(markRead(own, inTopic, 7)).toBe(own)
+  expect(read(8, [8])).toBe(own)
   const seen = read(8, [9])
   expect(seen).toMatchObject({ unread: 2, last_message: { reads: [{ user_id: 8 }] } })
   expect(read(8, [9], seen)).toBe(seen)
@@ -75,12 +75,12 @@ test("read marks of others go to the last message, my own to the counter", () =>
 
 test("hidden presence takes the time away, in peers and members", () => {
   const peer = { id: 8, username: "a", display_name: "A", last_seen_at: "2025-01-01 10:00:00" }
-  const one = chat(1, { peer, members: [peer] })
+  const own = chat(1, { peer, members: [peer] })
   const gone = { online: false, last_seen_at: null, seen_hidden: true }
-  expect(applyPresenceToChat(one, { user_id: 8, online: false, last_seen_at: "x", seen_hidden: true })).toMatchObject({
+  expect(applyPresenceToChat(own, { user_id: 8, online: false, last_seen_at: "x", seen_hidden: true })).toMatchObject({
     peer: gone,
     members: [gone],
   })
-  expect(applyPresenceToChat(one, { user_id: 8, online: true }).peer?.last_seen_at).toBe(peer.last_seen_at)
-  expect(applyPresenceToChat(one, { user_id: 9, online: true })).toBe(one)
+  expect(applyPresenceToChat(own, { user_id: 8, online: true }).peer?.last_seen_at).toBe(peer.last_seen_at)
+  expect(applyPresenceToChat(own, { user_id: 9, online: true })).toBe(own)
 })

@@ -36,8 +36,8 @@ export function sortChats(chats: readonly Chat[]): Chat[] {
 
 /** Puts a chat in place of its older copy, or adds it. */
 export function putChat(chats: readonly Chat[], chat: Chat): Chat[] {
-  const old = chats.find((one) => one.id === chat.id)
-  return sortChats([mergeChat(old, chat), ...chats.filter((one) => one !== old)])
+  const old = chats.find((other) => other.id === chat.id)
+  return sortChats([mergeChat(old, chat), ...chats.filter((other) => other !== old)])
 }
 
 /** Joins a list that was asked for a while ago; chats that changed since then keep their present state. */

@@ -119,9 +119,9 @@ test("a new search is shared, gives the current mirror 800 ms and raises no even
 })
 
 test("one mirror or none needs no search", async () => {
-  const one = await load([A])
+  const only = await load([A])
   await vi.advanceTimersByTimeAsync(0)
-  expect([one.ready(), one.rotateBase(), await one.probeBases()]).toEqual([A, null, A])
+  expect([only.ready(), only.rotateBase(), await only.probeBases()]).toEqual([A, null, A])
   const none = await load([])
   await vi.advanceTimersByTimeAsync(0)
   expect([none.ready(), none.getBase(), none.mediaUrl("/uploads/x")]).toEqual(["", "", "/uploads/x"])

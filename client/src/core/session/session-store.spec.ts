@@ -203,7 +203,7 @@ test("a stopped session is offline to the others, and can be started again", asy
   await online(true)
   const { id } = await write(boris.page, chatId, "один раз")
   await anna.page.waitForFunction((id) => window.vm.heard.includes(id), id)
-  expect(await anna.page.evaluate((id) => window.vm.heard.filter((one) => one === id).length, id)).toBe(1)
+  expect(await anna.page.evaluate((id) => window.vm.heard.filter((heardId) => heardId === id).length, id)).toBe(1)
 })
 
 test("a list on its way doesn't undo what the socket told meanwhile", async ({ pair }) => {

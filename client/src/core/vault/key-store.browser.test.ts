@@ -31,10 +31,10 @@ afterEach(() => {
 })
 
 test("two tabs that start at once share one device key, which outlives a restart", async () => {
-  const [one, two] = [await newTab(), await newTab()]
-  expect(await Promise.all([one.deviceKeyState(), two.deviceKeyState()])).toEqual(["open", "open"])
-  const pub = await signIn(one)
-  const priv = base64.enc((await two.loadIdentity())!)
+  const [first, second] = [await newTab(), await newTab()]
+  expect(await Promise.all([first.deviceKeyState(), second.deviceKeyState()])).toEqual(["open", "open"])
+  const pub = await signIn(first)
+  const priv = base64.enc((await second.loadIdentity())!)
 
   const next = await restart()
   expect(base64.enc(await next.requireIdentity())).toBe(priv)

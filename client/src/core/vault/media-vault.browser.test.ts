@@ -167,12 +167,16 @@ test("the server's only copy goes after this device has stored it, and is fetche
   await restartAs(boris)
   const key = (await tab.fetchChatKey(chat as Chat))!
   const payload = { mime: "image/jpeg" }
-  const [one, two] = await Promise.all([
+  const [first, second] = await Promise.all([
     tab.loadMessageMedia(message, key, payload),
     tab.mediaObjectUrl(message, key, payload),
   ])
-  expect([one.type, await one.text(), await (await fetch(two)).text()]).toEqual(["image/jpeg", "Снимок", "Снимок"])
-  expect(await tab.mediaObjectUrl(message, key, payload)).toBe(two)
+  expect([first.type, await first.text(), await (await fetch(second)).text()]).toEqual([
+    "image/jpeg",
+    "Снимок",
+    "Снимок",
+  ])
+  expect(await tab.mediaObjectUrl(message, key, payload)).toBe(second)
   await expect.poll(() => onServer(message)).toBe(404)
   await restartAs(boris)
   expect(await (await tab.loadMessageMedia(message, null, payload)).text()).toBe("Снимок")

@@ -38,7 +38,7 @@ export function getDealSeenMap(): SeenMap {
   return map && typeof map === "object" ? map : {}
 }
 
-const isLater = (one: Time, other: Time) => orderTimeMs(one) > orderTimeMs(other)
+const isLater = (a: Time, b: Time) => orderTimeMs(a) > orderTimeMs(b)
 
 async function tellServer(id: number, at: ServerTime) {
   if (onTheWay.has(id) || !isLater(at, onServer.get(id))) return

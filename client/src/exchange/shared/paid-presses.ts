@@ -31,7 +31,7 @@ const kept = keptRequests<string>("p2p_paid")
 
 function keep(id: number, key: string | null) {
   kept.keep(id, key)
-  paidPresses.setState((ids) => [...ids.filter((one) => one !== id), ...(key ? [id] : [])], true)
+  paidPresses.setState((ids) => [...ids.filter((other) => other !== id), ...(key ? [id] : [])], true)
 }
 
 const isFinal = (error: Partial<ApiError>) => isAnswered(error) || error.code === "PASSWORD_CANCELLED"

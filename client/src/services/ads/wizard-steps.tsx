@@ -37,8 +37,8 @@ export interface StepProps {
   balance: number | null
 }
 
-const toggled = <T,>(list: T[], one: T): T[] =>
-  list.includes(one) ? list.filter((other) => other !== one) : [...list, one]
+const toggled = <T,>(list: T[], item: T): T[] =>
+  list.includes(item) ? list.filter((other) => other !== item) : [...list, item]
 
 export function SubjectStep({ cfg, channels, form, change, subject }: StepProps) {
   const toast = useToast()

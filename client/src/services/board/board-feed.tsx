@@ -67,23 +67,23 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
         <button type="button" aria-pressed={!top} onClick={() => change({ top: "", child: "", attrs: {} })}>
           Все
         </button>
-        {categories.map((one) => (
+        {categories.map((category) => (
           <CategoryChip
-            key={one.key}
-            category={one}
-            isOn={one === top}
-            onPress={() => change({ top: one.key, child: "", attrs: {} })}
+            key={category.key}
+            category={category}
+            isOn={category === top}
+            onPress={() => change({ top: category.key, child: "", attrs: {} })}
           />
         ))}
       </fieldset>
       {top?.children && (
         <fieldset className="chips" aria-label={top.title}>
-          {top.children.map((one) => (
+          {top.children.map((category) => (
             <CategoryChip
-              key={one.key}
-              category={one}
-              isOn={one === child}
-              onPress={() => change({ child: one === child ? "" : one.key, attrs: {} })}
+              key={category.key}
+              category={category}
+              isOn={category === child}
+              onPress={() => change({ child: category === child ? "" : category.key, attrs: {} })}
             />
           ))}
         </fieldset>
@@ -146,8 +146,8 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
         <Empty icon="search" title="Ничего не найдено" text="Попробуйте другую категорию или снимите фильтры." />
       ) : (
         <div className={css.grid} aria-busy={loading && page === 0}>
-          {data.items.map((one) => (
-            <ListingCard key={one.id} l={one} onOpen={onOpen} />
+          {data.items.map((listing) => (
+            <ListingCard key={listing.id} l={listing} onOpen={onOpen} />
           ))}
         </div>
       )}

@@ -28,7 +28,7 @@ export function BoardModeration({ items, banned = [], onChanged, onOpen }: Props
           text="Новые и изменённые объявления ждут здесь решения модератора."
         />
       ) : (
-        items.map((one) => <Queued key={one.id} listing={one} onChanged={onChanged} onOpen={onOpen} />)
+        items.map((listing) => <Queued key={listing.id} listing={listing} onChanged={onChanged} onOpen={onOpen} />)
       )}
       {banned.length > 0 && (
         <section>

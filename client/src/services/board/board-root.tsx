@@ -49,14 +49,14 @@ export function BoardRoot({ onOpenChat, initialListing, initialShop, initialTab 
   const me = mine.data
   const [tab, setTab] = useState(initialTab)
   const nextKey = useRef(0)
-  const asOpened = (one: Opened) => ({ ...one, key: nextKey.current++ })
+  const asOpened = (next: Opened) => ({ ...next, key: nextKey.current++ })
   /** Each lies on the one before it. */
   const [opened, setOpened] = useState(() => [
     ...(initialShop ? [asOpened({ sheet: "seller", username: initialShop })] : []),
     ...(initialListing ? [asOpened({ sheet: "listing", id: initialListing })] : []),
   ])
 
-  const open = (one: Opened) => setOpened((old) => [...old, asOpened(one)])
+  const open = (next: Opened) => setOpened((old) => [...old, asOpened(next)])
   const openListing = ({ id }: { id: number }) => open({ sheet: "listing", id })
   const changed = () => {
     void mine.reload()
@@ -101,12 +101,12 @@ export function BoardRoot({ onOpenChat, initialListing, initialShop, initialTab 
               text="Продавайте софт, аккаунты, серверы и хостинг — оплата всегда через гаранта."
             />
           )}
-          {me?.listings.map((one) => (
+          {me?.listings.map((listing) => (
             <MyListingCard
-              key={one.id}
-              l={one}
+              key={listing.id}
+              l={listing}
               fees={meta.data?.fees}
-              onEdit={(listing) => open({ sheet: "editor", listing })}
+              onEdit={() => open({ sheet: "editor", listing })}
               onOpen={openListing}
               onChanged={changed}
             />
@@ -139,24 +139,26 @@ export function BoardRoot({ onOpenChat, initialListing, initialShop, initialTab 
         />
       )}
 
-      {opened.map(({ key, ...one }) => {
+      {opened.map(({ key, ...shown }) => {
         const onClose = () => setOpened((old) => old.filter((other) => other.key !== key))
-        if (one.sheet === "listing") {
+        if (shown.sheet === "listing") {
           return (
             <ListingSheet
               key={key}
               open
-              id={one.id}
+              id={shown.id}
               onClose={onClose}
               onSeller={(seller) => open({ sheet: "seller", seller })}
               onChanged={changed}
             />
           )
         }
-        if (one.sheet === "editor") {
-          return <BoardListingEditor key={key} meta={meta} listing={one.listing} onClose={onClose} onSaved={changed} />
+        if (shown.sheet === "editor") {
+          return (
+            <BoardListingEditor key={key} meta={meta} listing={shown.listing} onClose={onClose} onSaved={changed} />
+          )
         }
-        const { seller, username } = one
+        const { seller, username } = shown
         return <SellerSheet key={key} open {...{ seller, username, onClose, onOpenChat }} onOpenListing={openListing} />
       })}
     </div>

@@ -150,9 +150,14 @@ function Categories({ categories, chosen, onChoose, onNext }: CategoriesProps) {
         <section key={key}>
           <h4 className="section-h">{title}</h4>
           <fieldset className={`chips ${css.wrap}`} aria-label={title}>
-            {children.map((one) => (
-              <button key={one.key} type="button" aria-pressed={one.key === chosen} onClick={() => onChoose(one.key)}>
-                {one.title}
+            {children.map((category) => (
+              <button
+                key={category.key}
+                type="button"
+                aria-pressed={category.key === chosen}
+                onClick={() => onChoose(category.key)}
+              >
+                {category.title}
               </button>
             ))}
           </fieldset>

@@ -53,9 +53,14 @@ export function ListingTerms({ form, change, fees, isSaved }: Props) {
         <fieldset className={css.group}>
           <legend>Тип выдачи</legend>
           <div className={`chips ${css.wrap}`}>
-            {KINDS.map((one) => (
-              <button key={one} type="button" aria-pressed={one === kind} onClick={() => change({ kind: one })}>
-                {kindLabel(one)}
+            {KINDS.map((choice) => (
+              <button
+                key={choice}
+                type="button"
+                aria-pressed={choice === kind}
+                onClick={() => change({ kind: choice })}
+              >
+                {kindLabel(choice)}
               </button>
             ))}
           </div>

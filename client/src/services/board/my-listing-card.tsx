@@ -16,7 +16,7 @@ import { publishListing } from "./publish-listing.ts"
 interface Props {
   l: BoardListing
   fees: BoardFees | undefined
-  onEdit: (listing: BoardListing) => void
+  onEdit: () => void
   onChanged: () => void
   onOpen: (listing: BoardListing) => void
 }
@@ -78,7 +78,7 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
       {status !== "removed" && (
         <div className={css.buttons}>
           {canPublish && button("Опубликовать", () => fees && void publish(fees), !fees)}
-          {button("Изменить", () => onEdit(l))}
+          {button("Изменить", onEdit)}
           {canPause && button("Приостановить", () => void run(() => api(`${path}/pause`, { method: "POST" })))}
           {isActive && (
             <>

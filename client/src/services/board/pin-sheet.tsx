@@ -63,11 +63,11 @@ export function PinSheet({ listing: { id, parent, parent_title }, onClose, onPin
           </p>
           {data.active.length > 0 && (
             <div className="list">
-              {data.active.map((one) => (
+              {data.active.map((pin) => (
                 <Row
-                  key={one.id}
-                  title={one.title}
-                  sub={`${fmtCoin(one.bid_day)}/день · до ${formatDate(one.until)}`}
+                  key={pin.id}
+                  title={pin.title}
+                  sub={`${fmtCoin(pin.bid_day)}/день · до ${formatDate(pin.until)}`}
                 />
               ))}
             </div>

@@ -86,8 +86,8 @@ function Window({ page: { seller, listings, reviews }, onClose, onOpenListing, o
       <section>
         <h4 className="section-h">Объявления ({listings.length})</h4>
         <div className={css.grid}>
-          {listings.map((one) => (
-            <ListingCard key={one.id} l={one} onOpen={onOpenListing} />
+          {listings.map((listing) => (
+            <ListingCard key={listing.id} l={listing} onOpen={onOpenListing} />
           ))}
         </div>
       </section>

@@ -209,7 +209,7 @@ const formOf = (profile: Partial<DatingFacts> | null): Form => {
 const interestsIn = (text: string) =>
   text
     .split(/[,;\n]/)
-    .map((one) => one.trim())
+    .map((interest) => interest.trim())
     .filter(Boolean)
 
 const factsOf = ({ interests, height, ...form }: Form): DatingFacts => ({

@@ -35,7 +35,7 @@ interface OpenSheet {
   card: DatingProfile
 }
 
-const without = (ids: number[], id: number) => ids.filter((one) => one !== id)
+const without = (ids: number[], id: number) => ids.filter((other) => other !== id)
 
 /** The cards that wait, the one on the screen first. */
 function useCards({ me, setLimits }: Dating) {

@@ -136,9 +136,9 @@ function Decision({ deal, busy, act }: Props) {
   }
   return (
     <div className={css.decision}>
-      {actions.map((one) => (
-        <button key={one} type="button" className="btn ghost" disabled={busy} onClick={() => setAction(one)}>
-          {DECISIONS[one][0]}
+      {actions.map((action) => (
+        <button key={action} type="button" className="btn ghost" disabled={busy} onClick={() => setAction(action)}>
+          {DECISIONS[action][0]}
         </button>
       ))}
       {action && (

@@ -84,16 +84,17 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
   }, [])
 
   const sums = staged ? stages.map((stage) => parseDealAmount(stage.amount)) : [parseDealAmount(amount)]
-  const sum = fromMillionths(sums.reduce((all, one) => all + millionths(one), 0))
+  const sum = fromMillionths(sums.reduce((all, part) => all + millionths(part), 0))
   // Neither is guessed: another sum would be taken than the one that stands on the button.
   const fee = fees && wallet ? dealFee(sum, fees, wallet.premium) : null
   const total = fromMillionths(millionths(sum) + millionths(fee))
   const balance = wallet?.balances.VLM ?? 0
-  const isComplete = seller !== null && title.trim() !== "" && sums.every((one) => one >= 1)
+  const isComplete = seller !== null && title.trim() !== "" && sums.every((part) => part >= 1)
 
   const pick = (next: DealTemplate) => {
     const all = fees?.templates ?? []
-    const isTyped = (text: string, field: "title" | "terms") => text !== "" && !all.some((one) => one[field] === text)
+    const isTyped = (text: string, field: "title" | "terms") =>
+      text !== "" && !all.some((known) => known[field] === text)
     change({
       template: next.key,
       ...(next.key !== "other" && !isTyped(title, "title") && { title: next.title }),
@@ -170,9 +171,9 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
 
       {fees && (
         <fieldset className={`chips ${css.templates}`} aria-label="Шаблон">
-          {fees.templates.map((one) => (
-            <button key={one.key} type="button" aria-pressed={one.key === template} onClick={() => pick(one)}>
-              {one.title}
+          {fees.templates.map((choice) => (
+            <button key={choice.key} type="button" aria-pressed={choice.key === template} onClick={() => pick(choice)}>
+              {choice.title}
             </button>
           ))}
         </fieldset>
@@ -240,7 +241,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
                   name="close"
                   size={18}
                   title={`Убрать этап ${index + 1}`}
-                  onClick={() => change({ stages: stages.filter((one) => one !== stage) })}
+                  onClick={() => change({ stages: stages.filter((other) => other !== stage) })}
                 />
               )}
             </div>

@@ -39,5 +39,5 @@ export interface Shelf {
 /** The sections with what each of them shows, in their order; empty ones are left out. */
 export const shelvesOf = ({ sections, products }: ProductCatalog): Shelf[] =>
   sections
-    .map((section) => ({ section, products: products.filter((one) => one.section === section.key) }))
+    .map((section) => ({ section, products: products.filter((product) => product.section === section.key) }))
     .filter((shelf) => shelf.products.length > 0)

@@ -50,7 +50,7 @@ export function ServicesHub(props: Props) {
   const [deal, setDeal] = useState<Hub["deal"]>({ id: null, at: 0 })
 
   const catalog = data ?? (error ? FALLBACK_CATALOG : undefined)
-  const products = catalog?.products.filter((one) => !one.hidden && isBuilt(one)) ?? []
+  const products = catalog?.products.filter((product) => !product.hidden && isBuilt(product)) ?? []
   const shelves = catalog ? shelvesOf({ ...catalog, products }) : []
   const top = stack.at(-1)
 
