@@ -5,6 +5,7 @@ import { cdp, page } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { fingers } from "../../../../tests/fakes/fingers.ts"
 import { sleep } from "../base/async.ts"
+import { raise } from "../base/window-events.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import { type DragOptions, trackDrag, useLongPress } from "./gestures.ts"
 import { ICON_PATHS } from "./icon-paths.ts"
@@ -206,6 +207,19 @@ test("a screen that didn't load or broke says so and can be tried again", async 
   await expect.element(page.getByText("Привет, Анна")).toBeVisible()
   // Twice each time without a network.
   expect(load).toHaveBeenCalledTimes(5)
+})
+
+test("a screen that didn't load comes by itself when the connection is back", async () => {
+  let isOnline = false
+  const Lazy = lazyScreen(async () => {
+    if (!isOnline) throw new Error("no network")
+    return () => <p>Готово</p>
+  })
+  await render(<Lazy />)
+  await expect.element(page.getByText("Не удалось загрузить")).toBeVisible()
+  isOnline = true
+  raise("vm:socket-connect")
+  await expect.element(page.getByText("Готово")).toBeVisible()
 })
 
 function Early({ screen: Lazy }: { screen: LazyScreen<object> }) {

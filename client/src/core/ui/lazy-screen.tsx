@@ -1,4 +1,4 @@
-import { type ComponentType, createContext, type ReactNode, useContext, useEffect, useState } from "react"
+import { type ComponentType, createContext, type ReactNode, useCallback, useContext, useEffect, useState } from "react"
 import { sleep } from "../base/async.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import { Layer } from "./layer.tsx"
@@ -6,6 +6,7 @@ import css from "./lazy-screen.module.css"
 import { Screen } from "./screen.tsx"
 import { Sheet } from "./sheet.tsx"
 import { LoadError, Spinner } from "./states.tsx"
+import { useRetry } from "./use-retry.ts"
 
 export type LazyScreen<P> = ComponentType<P> & { preload(): Promise<void> }
 
@@ -50,6 +51,7 @@ export function lazyScreen<P extends object>(
   function Lazy(props: P) {
     const [, setReady] = useState(ready !== undefined)
     const [error, setError] = useState<Error>()
+    const again = useCallback(() => setError(undefined), [])
     const frame = useContext(LazyFrame)
     useEffect(() => {
       if (error) return
@@ -63,6 +65,7 @@ export function lazyScreen<P extends object>(
         wanted = false
       }
     }, [error])
+    useRetry(error, again)
 
     if (frame) {
       if (error) throw error
@@ -79,7 +82,7 @@ export function lazyScreen<P extends object>(
     const { onBack, onClose, onCancel } = props as Partial<Record<"onBack" | "onClose" | "onCancel", () => void>>
     const leave = onBack ?? onClose ?? onCancel
     const failure = (retry: () => void) => <Failure overlay={overlay} onLeave={leave} onRetry={retry} />
-    if (error) return failure(() => setError(undefined))
+    if (error) return failure(again)
     if (!ready) return overlay ? <Layer>{WAITING_ABOVE}</Layer> : WAITING
     const Ready = ready
     return (
