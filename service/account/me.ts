@@ -1,7 +1,7 @@
 import type { ExternalWalletReply, MeReply, PasswordChangeReply, SaltReply, UsernameInfo } from "../../contract/auth.ts"
 import type { User } from "../../contract/user.ts"
 import { hashOf, type UserRecord } from "../base/accounts.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import { iceServers } from "../base/ice.ts"
@@ -16,7 +16,6 @@ import { loginFor, usernameFor } from "./handles.ts"
 import { endOthers } from "./sessions.ts"
 
 const RENAME_DAYS = 14
-const DAY = 24 * 3600 * 1000
 const MB = 1024 * 1024
 const PHOTO_MB = 3
 

@@ -1,7 +1,7 @@
 import { PREMIUM_TERMS, premiumPrice } from "../../client/src/wallet/shared/premium-price.ts"
 import type { DisguisedAppsReply, PremiumStatus } from "../../contract/premium.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { serverTime } from "../base/clock.ts"
+import { serverTime, timeMs } from "../base/clock.ts"
 import { badInput, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { MILLION, take } from "../people/balances.ts"
@@ -33,7 +33,7 @@ export function premium(app: Service) {
     if (user.staff) throw badInput("Premium уже включён навсегда")
     const note = `${term.months} мес.`
     take(app, user.id, { sum: Math.round(premiumPrice(MONTH_PRICE, term.months) * MILLION), type: "premium", note })
-    const paidUntil = accounts.isPremium(user) ? Date.parse(`${user.premium_until!.replace(" ", "T")}Z`) : clock.now()
+    const paidUntil = accounts.isPremium(user) ? timeMs(user.premium_until!) : clock.now()
     const until = new Date(paidUntil)
     until.setUTCMonth(until.getUTCMonth() + term.months)
     accounts.users.put(Object.assign(user, { premium_until: serverTime(until.getTime()) }))

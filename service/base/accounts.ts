@@ -1,6 +1,7 @@
 import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto"
 import type { Sealed, ServerTime } from "../../contract/common.ts"
 import type { Clock } from "./clock.ts"
+import { timeMs } from "./clock.ts"
 import { Failure } from "./failure.ts"
 import type { State, Table } from "./state.ts"
 
@@ -166,7 +167,7 @@ export function createAccounts(state: State, clock: Clock): Accounts {
       const session = sessions.get(claims.sid)
       if (!session) throw new Failure(401, "Сеанс завершён", "SESSION_TERMINATED")
       if (claims.exp * 1000 <= clock.now()) throw new Failure(401, "Сеанс нужно обновить", "TOKEN_EXPIRED")
-      if (clock.now() - Date.parse(`${session.last_seen_at.replace(" ", "T")}Z`) > SEEN_EVERY) {
+      if (clock.now() - timeMs(session.last_seen_at) > SEEN_EVERY) {
         session.last_seen_at = clock.stamp()
         sessions.put(session)
       }

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto"
 import type { ContentfulStatusCode } from "hono/utils/http-status"
 import { decryptJson, encryptJson } from "../../client/src/core/base/crypto.ts"
 import type { Clock } from "./clock.ts"
+import { DAY } from "./clock.ts"
 import { Failure } from "./failure.ts"
 import type { State } from "./state.ts"
 
@@ -10,7 +11,7 @@ export interface Answer {
   body: string
 }
 
-const KEEP_MS = 24 * 3600 * 1000
+const KEEP_MS = DAY
 
 /** A fault of the moment must not be what every later try gets, and a file is read again. */
 const isFinal = (answer: Answer | Response): answer is Answer =>

@@ -1,13 +1,22 @@
+/** Milliseconds. */
+export const MINUTE = 60_000
+export const HOUR = 60 * MINUTE
+export const DAY = 24 * HOUR
+
 /** "YYYY-MM-DD HH:MM:SS" in UTC, the form in which times go out. */
-export function serverTime(ms: number): string {
-  return new Date(ms).toISOString().slice(0, 19).replace("T", " ")
-}
+export const serverTime = (ms: number): string => isoTime(ms).slice(0, 19).replace("T", " ")
+/** Milliseconds of a `serverTime`. */
+export const timeMs = (time: string): number => Date.parse(`${time.replace(" ", "T")}Z`)
+/** "YYYY-MM-DDTHH:MM:SS.mmmZ", which some of the families send. */
+export const isoTime = (ms: number): string => new Date(ms).toISOString()
 
 export interface Clock {
   /** Milliseconds. Runs ahead of the machine's time after a test has moved it. */
   now(): number
   /** `serverTime` of now. */
   stamp(): string
+  /** So much after `until`, or after now when that is over: what is paid for longer. */
+  longer(until: string | null | undefined, ms: number): string
   advance(ms: number): void
   /** Runs the job every second and after each move of the clock: it looks for what has fallen due. */
   everySecond(job: () => void): void
@@ -32,6 +41,7 @@ export function createClock(): Clock {
   return {
     now,
     stamp: () => serverTime(now()),
+    longer: (until, ms) => serverTime(Math.max(now(), until ? timeMs(until) : 0) + ms),
     advance(ms) {
       ahead += ms
       for (const [job, { at }] of waiting) if (at <= now()) job()

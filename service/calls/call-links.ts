@@ -1,13 +1,13 @@
 import type { CallKind, CallLinkRecord, CallLinkReply, CallLinksReply } from "../../contract/calls.ts"
 import type { RoomAnswer } from "../../contract/group-calls.ts"
 import { newSecret } from "../base/accounts.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { Failure, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { groupCallOps } from "./group-calls.ts"
 import { type GroupCallRecord, groupCalls, MOST_PEOPLE, peopleIn } from "./group-records.ts"
 
-const LIFE_MS = 30 * 24 * 3_600_000
+const LIFE_MS = 30 * DAY
 const MOST_LINKS = 50
 
 interface LinkRow {

@@ -1,4 +1,5 @@
 import type { CallKind, CallRefusal, CallRequest, Candidate, Description } from "../../contract/calls.ts"
+import { DAY } from "../base/clock.ts"
 import { type Service, shared } from "../base/service.ts"
 import { postMessage } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
@@ -78,8 +79,6 @@ export function pushCallEnd(app: Service, call: RungCall, missed: boolean) {
     data: { type: "call_end", chat_id, call_id, silent: !missed },
   }))
 }
-
-const DAY = 24 * 3_600_000
 
 interface RequestRecord extends CallRequest {
   from_id: number

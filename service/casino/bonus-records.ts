@@ -1,4 +1,5 @@
 import type { CasinoBonus, ClosedBonus } from "../../contract/casino.ts"
+import { DAY } from "../base/clock.ts"
 import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { coins, give, MILLION } from "../people/balances.ts"
@@ -39,7 +40,6 @@ export interface BonusRecord {
 }
 
 const MOVES_MS = 5000
-const DAY = 24 * 3600_000
 export const MIN_STAKE = MIN_BONUS_STAKE * MILLION
 export const SPIN = WELCOME.spin_value * MILLION
 

@@ -8,6 +8,7 @@ import type {
   WheelSpinReply,
 } from "../../contract/casino.ts"
 import { findPromo, inviterOf, PROMO_WHEEL } from "../account/invitations.ts"
+import { DAY, isoTime, timeMs } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { type BalanceEntry, entryListeners, MILLION } from "../people/balances.ts"
@@ -21,11 +22,10 @@ import {
   MIN_STAKE,
   moveBonuses,
 } from "./bonus-records.ts"
-import { changePlayer, checkAge, isoTime, playerOf } from "./players.ts"
+import { changePlayer, checkAge, playerOf } from "./players.ts"
 import { roundsOf } from "./rounds.ts"
 import { BONUS, DEPOSIT, DRUM, WELCOME, WHEEL_CAP } from "./terms.ts"
 
-const DAY = 24 * 3600_000
 /** What takes money out before the deposit bonus is staked for. */
 const LEAVES: BalanceEntry["type"][] = ["withdraw", "transfer", "p2p_lock"]
 
@@ -67,7 +67,7 @@ const closedFor = ({ id, title, spins_total, cash, converted = 0, closed_at, sta
 
 /** Milliseconds since the registration. */
 function ageOf({ accounts, clock }: Service, userId: number) {
-  return clock.now() - Date.parse(`${accounts.users.get(userId)!.created_at.replace(" ", "T")}Z`)
+  return clock.now() - timeMs(accounts.users.get(userId)!.created_at)
 }
 
 const depositFor = (app: Service, userId: number): DepositBonusOffer => {

@@ -10,13 +10,12 @@ import type {
 } from "../../contract/casino.ts"
 import type { HistoryReply, PayoutsReply } from "../../contract/wallet.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { DAY } from "../base/clock.ts"
 import { give, MILLION } from "../people/balances.ts"
 import { changeHouse, houseOf } from "./players.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
-
-const DAY = 24 * 3600_000
 
 const summaryOf = (who: Person) => who.call<CasinoSummary>("GET", "/api/casino")
 const bonusOf = (who: Person) => who.call<CasinoBonusState>("GET", "/api/casino/bonus")

@@ -1,6 +1,7 @@
 import type { CasinoReferral, ReferralMonth } from "../../contract/partners.ts"
 import { inviterOf } from "../account/invitations.ts"
 import type { UserRecord } from "../base/accounts.ts"
+import { DAY, timeMs } from "../base/clock.ts"
 import { RULES } from "../base/rules.ts"
 import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
@@ -42,7 +43,6 @@ export interface BranchRecord {
   by_admin?: boolean
 }
 
-const DAY = 24 * 3600_000
 const NOTHING: Ledger = { earned: 0, carry: 0 }
 
 export const agents = ({ state }: Service) => state.table<AgentPowers>("casino_agents")
@@ -71,7 +71,7 @@ export function friendsIncome(app: Service, userId: number, month: string): numb
   const begins = Date.parse(`${month}-01T00:00:00Z`)
   const isCounted = (id: number) => {
     const { created_at = "" } = app.accounts.users.get(id) ?? {}
-    return Date.parse(`${created_at.replace(" ", "T")}Z`) + RULES.casino.ref_months * 30 * DAY > begins
+    return timeMs(created_at) + RULES.casino.ref_months * 30 * DAY > begins
   }
   return friendsOf(app, userId)
     .filter(isCounted)
@@ -141,7 +141,7 @@ const ATTACH_MS = 72 * 3600_000
 
 export function mayNameInviter(app: Service, { id, created_at }: UserRecord): boolean {
   const { inviter, promo } = inviterOf(app, id)
-  const age = app.clock.now() - Date.parse(`${created_at.replace(" ", "T")}Z`)
+  const age = app.clock.now() - timeMs(created_at)
   return !inviter && !promo && age < ATTACH_MS && roundsOf(app)(id).length === 0
 }
 

@@ -1,5 +1,6 @@
 import type { CpaCounts, CpaStatus, Partner, PartnerBalances, PartnerFunnel } from "../../contract/partners.ts"
 import { inviterOf } from "../account/invitations.ts"
+import { DAY, timeMs } from "../base/clock.ts"
 import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { entriesOfUser, give, MILLION } from "../people/balances.ts"
@@ -29,13 +30,10 @@ export interface ProgrammeRecord {
 }
 
 export const PROGRAMME = { cpa_min_deposit: 20, cpa_window_days: 30, cpa_hold_days: 14, payout_min: 10 }
-const DAY = 24 * 3600_000
 
 export const programmes = ({ state }: Service) => state.table<ProgrammeRecord>("casino_programmes")
 const bloggersOf = shared((app) => programmes(app).index(({ agency_id }) => agency_id))
 export const hasProgramme = (app: Service, userId: number) => programmes(app).get(userId) !== undefined
-
-const timeOf = (at: string) => Date.parse(`${at.replace(" ", "T")}Z`)
 
 interface Player {
   id: number
@@ -49,19 +47,19 @@ interface Player {
 function playerOf(app: Service, id: number): Player {
   const { cpa_min_deposit, cpa_window_days, cpa_hold_days } = PROGRAMME
   const now = app.clock.now()
-  const until = timeOf(app.accounts.users.get(id)!.created_at) + cpa_window_days * DAY
+  const until = timeMs(app.accounts.users.get(id)!.created_at) + cpa_window_days * DAY
   const least = cpa_min_deposit * MILLION
   // The first of them is what everybody begins with.
   const deposits = entriesOfUser(app)(id)
     .filter(({ type }) => type === "deposit")
     .slice(1)
-  const deposit = deposits.find(({ sum, at }) => sum >= least && timeOf(at) <= until)
+  const deposit = deposits.find(({ sum, at }) => sum >= least && timeMs(at) <= until)
   let staked = 0
   const bet = roundsOf(app)(id).find(({ bonus_id, sum }) => {
     staked += bonus_id === undefined ? sum : 0
     return staked >= least
   })
-  const metAt = deposit && bet && Math.max(timeOf(deposit.at), bet.at)
+  const metAt = deposit && bet && Math.max(timeMs(deposit.at), bet.at)
   const cpa =
     metAt !== undefined
       ? now >= metAt + cpa_hold_days * DAY

@@ -3,6 +3,7 @@ import type { CasinoSummary } from "../../contract/casino.ts"
 import type { AttachReply, Partner, ReferralCabinet } from "../../contract/partners.ts"
 import type { HistoryReply } from "../../contract/wallet.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { DAY } from "../base/clock.ts"
 import { give, MILLION } from "../people/balances.ts"
 import { appoint } from "./partners.ts"
 import { houseOf, monthOf } from "./players.ts"
@@ -10,8 +11,6 @@ import { countInMonth, playRound } from "./rounds.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
-
-const DAY = 24 * 3600_000
 
 async function player(name: string, ref?: string) {
   const who = person(name)

@@ -60,4 +60,3 @@ export function checkAge({ adult }: UserRecord) {
 export const monthOf = (ms: number) => new Date(ms + 3 * 3600_000).toISOString().slice(0, 7)
 export const monthName = (month: string) =>
   new Date(`${month}-01T00:00:00Z`).toLocaleDateString("ru-RU", { month: "long", timeZone: "UTC" })
-export const isoTime = (ms: number) => new Date(ms).toISOString()

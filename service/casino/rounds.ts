@@ -1,9 +1,10 @@
+import { isoTime } from "../base/clock.ts"
 import { type Service, shared } from "../base/service.ts"
 import { type Held, MILLION, refund, take } from "../people/balances.ts"
 import { countOwnStake, getBonus, payToBonus, stakeOnBonus } from "./bonus-records.ts"
 import { tellFeed } from "./feed.ts"
 import { gameOf, isSlot } from "./games.ts"
-import { changeHouse, houseOf, isoTime, JACKPOT, monthOf } from "./players.ts"
+import { changeHouse, houseOf, JACKPOT, monthOf } from "./players.ts"
 
 // Sums are millionths.
 

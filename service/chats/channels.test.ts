@@ -3,6 +3,7 @@ import type { SubscribeReply } from "../../contract/channels.ts"
 import type { Chat, ChatReply } from "../../contract/chat.ts"
 import type { MessagesReply } from "../../contract/message.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { DAY } from "../base/clock.ts"
 import { balanceOf, MILLION } from "../people/balances.ts"
 
 const { app, person, close } = await openTestApp()
@@ -67,7 +68,7 @@ test("a subscription opens, adds up, and tells when it ends", async () => {
   const subscribe = () => bob.call<SubscribeReply>("POST", `/api/channels/${chat.id}/subscribe`, { expected_price: 10 })
   const once = await subscribe()
   const twice = await subscribe()
-  expect(Date.parse(twice.until) - Date.parse(once.until)).toBe(30 * 24 * 3600_000)
+  expect(Date.parse(twice.until) - Date.parse(once.until)).toBe(30 * DAY)
   expect(await contents()).toEqual(["Для своих"])
   expect([VLM(bob), VLM(ann)]).toEqual([80, 114])
   // Also for who leaves and comes back.
@@ -75,7 +76,7 @@ test("a subscription opens, adds up, and tells when it ends", async () => {
   await bob.call("POST", `/api/channels/${chat.id}/join`, {})
   expect(await contents()).toEqual(["Для своих"])
   bob.hears()
-  app.clock.advance(61 * 24 * 3600_000)
+  app.clock.advance(61 * DAY)
   expect(bob.hears()).toMatchObject([{ event: "chat:updated", payload: { sub_until: null } }])
   expect(await contents()).toEqual([""])
 })

@@ -10,14 +10,14 @@ import type { ChatReply, FoundChat, ResolvedChatReply } from "../../contract/cha
 import type { ServerTime } from "../../contract/common.ts"
 import type { MessagesReply } from "../../contract/message.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { give, MILLION, take } from "../people/balances.ts"
-import { adStats, DAY_MS, OWNER_SHARE } from "./channel-records.ts"
+import { adStats, OWNER_SHARE } from "./channel-records.ts"
 import { announceChat, type Entry, openChat, openMessage, removeFromChat } from "./chat-ops.ts"
 import type { ChannelRecord, ChatRecord, MemberRecord } from "./chat-records.ts"
 import { isAdmin, isLocked } from "./chat-rights.ts"
@@ -300,8 +300,7 @@ export function channels(app: Service) {
     if (!adult || !sub_price || isAdmin(me)) throw badInput("Подписка в этом канале сейчас недоступна")
     checkPrice(sub_price, call.body.expected_price)
     pay(chat, call.user, sub_price, "subscription")
-    const running = Date.parse(`${(me.sub_until ?? "").replace(" ", "T")}Z`) || 0
-    const until = serverTime(Math.max(clock.now(), running) + SUBSCRIPTION_DAYS * DAY_MS)
+    const until = clock.longer(me.sub_until, SUBSCRIPTION_DAYS * DAY)
     store.members.put(Object.assign(me, { sub_until: until }))
     app.sockets.sendTo(call.user.id, "chat:updated", () => chatFor(app, me))
     tellOwner(chat)
@@ -347,7 +346,7 @@ export function channels(app: Service) {
     const posts = store.lineOf(chat.id).filter(({ type }) => type !== "system")
     const views = posts.flatMap(({ seen_at = {} }) => Object.entries(seen_at))
     const readersSince = (days: number) => {
-      const start = serverTime(clock.now() - days * DAY_MS)
+      const start = serverTime(clock.now() - days * DAY)
       return new Set(views.filter(([, at]) => at >= start).map(([userId]) => userId)).size
     }
     const perDay = (times: ServerTime[]) => {

@@ -2,6 +2,7 @@ import type { Chat, ChatCreatedReply, GroupLogReply } from "@contract/chat.ts"
 import type { TopicsReply } from "@contract/topics.ts"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { openTestApp, type Person, seal } from "../../tests/harness/service.ts"
+import { DAY } from "../base/clock.ts"
 
 let service: Awaited<ReturnType<typeof openTestApp>>
 beforeAll(async () => {
@@ -223,7 +224,7 @@ test("the log tells administrators for 30 days what was really changed, and by w
   expect([page.entries.length, page.more]).toEqual([50, true])
   const rest = await log(owner, `?before=${page.entries.at(-1)!.id}`)
   expect([rest.entries.length, rest.more]).toEqual([5, false])
-  service.app.clock.advance(31 * 24 * 3600_000)
+  service.app.clock.advance(31 * DAY)
   expect(await lines()).toEqual([])
 })
 

@@ -1,7 +1,6 @@
 import type { ServerTime } from "../../contract/common.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { type Service, shared } from "../base/service.ts"
-import { DAY_MS } from "./channel-records.ts"
 
 interface LogRecord {
   id: number
@@ -11,7 +10,7 @@ interface LogRecord {
   created_at: ServerTime
 }
 
-const KEPT_MS = 30 * DAY_MS
+const KEPT_MS = 30 * DAY
 
 const log = shared(({ state }) => {
   const table = state.table<LogRecord>("group_log")

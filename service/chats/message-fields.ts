@@ -1,5 +1,5 @@
 import type { MessageMeta } from "../../contract/message.ts"
-import { serverTime } from "../base/clock.ts"
+import { serverTime, timeMs } from "../base/clock.ts"
 import { badInput, Failure, forbidden } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
 import { isSealed } from "../base/input.ts"
@@ -89,7 +89,7 @@ export function checkPace(app: Service, { store, chat, me }: Entry, album?: stri
   const own = store.lineOf(chat.id).findLast((message) => message.sender_id === me.user_id && message.type !== "system")
   // The photos of one album are one thing said.
   if (!own || (album && own.meta.album === album)) return
-  const wait = chat.slow_sec - Math.floor((app.clock.now() - Date.parse(`${own.created_at.replace(" ", "T")}Z`)) / 1000)
+  const wait = chat.slow_sec - Math.floor((app.clock.now() - timeMs(own.created_at)) / 1000)
   if (wait > 0) {
     throw new Failure(429, `Медленный режим: следующее сообщение — через ${wait} с`, "SLOW_MODE")
   }

@@ -1,6 +1,7 @@
 import type { Socket } from "socket.io"
 import type { LivePrivate, LivePrivateReply } from "../../contract/broadcasts.ts"
 import type { UserRecord } from "../base/accounts.ts"
+import { MINUTE } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
@@ -11,7 +12,6 @@ import { chatStore } from "./chat-store.ts"
 import { personOf } from "./chat-views.ts"
 
 const ANSWER_MS = 30_000
-const MINUTE_MS = 60_000
 
 /** Money held for a minute that isn't over. It goes back when the service was restarted meanwhile. */
 interface HoldRecord extends Held {
@@ -73,7 +73,7 @@ export function endPrivate(app: Service, broadcast: Broadcast, reason: string) {
   broadcast.private = null
   const wasActive = talk.status === "active"
   const passed = wasActive ? app.clock.now() - talk.minute_at! : 0
-  settle(app, broadcast, talk, Math.min(1, passed / MINUTE_MS))
+  settle(app, broadcast, talk, Math.min(1, passed / MINUTE))
   talk.status = "ended"
   tellPrivate(app, broadcast, talk, "ended", reason)
   if (!wasActive) return
@@ -84,14 +84,14 @@ export function endPrivate(app: Service, broadcast: Broadcast, reason: string) {
 }
 
 function nextMinute(app: Service, broadcast: Broadcast, talk: Private) {
-  talk.callOff = app.clock.after(MINUTE_MS, () => {
+  talk.callOff = app.clock.after(MINUTE, () => {
     settle(app, broadcast, talk, 1)
     try {
       hold(app, broadcast, talk)
     } catch {
       return endPrivate(app, broadcast, "no_balance")
     }
-    talk.seconds += MINUTE_MS / 1000
+    talk.seconds += MINUTE / 1000
     talk.minute_at = app.clock.now()
     nextMinute(app, broadcast, talk)
     tellPrivate(app, broadcast, talk, "minute")

@@ -2,12 +2,12 @@ import type { ChatCreatedReply } from "@contract/chat.ts"
 import type { ScheduledListReply, ScheduledReply } from "@contract/scheduled.ts"
 import { afterAll, beforeEach, expect, test } from "vitest"
 import { openTestApp, type Person, seal } from "../../tests/harness/service.ts"
+import { MINUTE } from "../base/clock.ts"
 
 const service = await openTestApp()
 afterAll(() => service.close())
 const { clock } = service.app
 
-const MINUTE = 60_000
 let names = 0
 let anna: Person
 let boris: Person

@@ -1,5 +1,6 @@
 import type { MessageReply } from "../../contract/message.ts"
 import type { ScheduledListReply, ScheduledMessage, ScheduledReply } from "../../contract/scheduled.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
@@ -13,8 +14,8 @@ import { dropScheduled, type ScheduledRecord, scheduledStore } from "./scheduled
 import { topicFor } from "./topics.ts"
 import { checkSize, largestForm } from "./uploads.ts"
 
-const FARTHEST = 366 * 24 * 3600 * 1000
-const KEEP_SENT = 24 * 3600 * 1000
+const FARTHEST = 366 * DAY
+const KEEP_SENT = DAY
 
 const alreadySent = () => new Failure(409, "Сообщение уже отправлено", "ALREADY_SENT")
 

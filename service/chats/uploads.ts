@@ -3,6 +3,7 @@ import { closeSync, openSync, rmSync, writeSync } from "node:fs"
 import type { ConfigReply } from "../../contract/auth.ts"
 import type { UploadReply, UploadStateReply } from "../../contract/message.ts"
 import type { UserRecord } from "../base/accounts.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { adoptFile, filePath, fileResponse } from "../base/files.ts"
 import type { Service } from "../base/service.ts"
@@ -21,9 +22,9 @@ const MB = 1024 * 1024
 /** What sealing and a form add to the bytes of the plain file. */
 const ENVELOPE = 64 * 1024
 const MAX_SLICE = 8 * MB
-const KEEP = 7 * 24 * 3600 * 1000
+const KEEP = 7 * DAY
 // The answer to the message can be lost: its repeat still asks for the upload first.
-const KEEP_USED = 24 * 3600 * 1000
+const KEEP_USED = DAY
 
 function fileLimits({ options }: Service) {
   const mb = options.maxFileMb ?? 25

@@ -12,12 +12,12 @@ import type {
 } from "../../contract/p2p.ts"
 import type { WalletRecord } from "../../contract/wallet.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { MINUTE } from "../base/clock.ts"
 import { balanceOf, cashableOf, give, MILLION, take } from "../people/balances.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
 
-const MINUTE = 60_000
 const VLM = (user: { id: number }) => balanceOf(app, user.id) / MILLION
 const newcomer = (name: string) => person(`${name}${app.state.nextId("t")}`)
 const FORM: ListingForm = {

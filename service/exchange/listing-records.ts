@@ -1,5 +1,5 @@
 import type { P2PListing, PayMethod } from "../../contract/p2p.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { RULES } from "../base/rules.ts"
 import { type Service, shared } from "../base/service.ts"
 import { type Held, MILLION } from "../people/balances.ts"
@@ -84,11 +84,9 @@ export const priceOf = ({ percent_bps }: Pick<ListingRecord, "percent_bps">, amo
   pay_total_rub: kopecks(kopecks(amountRub) * (1 + percent_bps / 10_000)),
 })
 
-const DAY_MS = 24 * 3600 * 1000
-
 /** The first way to pay that still has room for it today. */
 export function methodFor(app: Service, listing: ListingRecord, totalRub: number) {
-  const since = serverTime(app.clock.now() - DAY_MS)
+  const since = serverTime(app.clock.now() - DAY)
   const recent = salesOf(app)(listing.id).filter(
     ({ status, created_at }) => created_at > since && status !== "cancelled" && status !== "expired",
   )

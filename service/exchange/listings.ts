@@ -1,6 +1,6 @@
 import type { ListingReply, P2PListing, P2POverview, P2PStats, PayMethod } from "../../contract/p2p.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import { RULES } from "../base/rules.ts"
@@ -16,7 +16,7 @@ import { referralOf } from "./referral-shares.ts"
 
 const MIN_LISTING = 10
 const MAX_METHODS = 10
-const MONTH = 30 * 24 * 3600 * 1000
+const MONTH = 30 * DAY
 
 const { late_hours, auto_dispute_min, overdue_strikes, ref_pct, ref_months, ...limits } = RULES.p2p
 const STATS: P2PStats = { ...limits, min_listing: MIN_LISTING, evidence_min: EVIDENCE_MIN }

@@ -1,6 +1,6 @@
 import { fmtCoin, fmtRubExact } from "../../client/src/wallet/shared/money.ts"
 import type { OrderAction, P2PSender } from "../../contract/p2p.ts"
-import { serverTime } from "../base/clock.ts"
+import { HOUR, MINUTE, serverTime } from "../base/clock.ts"
 import { Failure } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
@@ -11,9 +11,6 @@ import { addMessage, callModerators, notify, partiesOf } from "./order-chat.ts"
 import { type OrderRecord, ordersTable, type Side, salesOf } from "./order-records.ts"
 import { canDo, isActive } from "./order-rules.ts"
 import { shareSale } from "./referral-shares.ts"
-
-const MINUTE = 60_000
-const HOUR = 60 * MINUTE
 
 export const inMinutes = (app: Service, minutes: number) => serverTime(app.clock.now() + minutes * MINUTE)
 

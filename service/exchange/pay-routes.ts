@@ -3,6 +3,7 @@ import type { ServerTime } from "../../contract/common.ts"
 import type { OrderAction, OrderMessageReply } from "../../contract/p2p.ts"
 import type { PayOrder, PayReply, PayView } from "../../contract/pay.ts"
 import { LARGEST_FORM } from "../base/attachments.ts"
+import { isoTime, timeMs } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import type { OpenCall } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
@@ -29,7 +30,7 @@ const ACTIONS: Record<string, OrderAction> = {
   invite: "invite",
 }
 
-const isoTime = (time: ServerTime | undefined) => time && `${time.replace(" ", "T")}Z`
+const asIso = (time: ServerTime | undefined) => time && isoTime(timeMs(time))
 
 function payOrderFor(app: Service, shop: ShopOrder, order: OrderRecord, isIn: boolean): PayOrder {
   const { dispute_mode } = shop
@@ -39,13 +40,13 @@ function payOrderFor(app: Service, shop: ShopOrder, order: OrderRecord, isIn: bo
     ...{ id: order.id, status: order.status, amount_rub: order.amount_rub },
     ...{ pay_total_rub: order.pay_total_rub, percent: order.percent },
     ...{ description: shop.description, return_url: shop.return_url, dispute_mode },
-    now: isoTime(app.clock.stamp())!,
+    now: isoTime(app.clock.now()),
     can: {},
     ...(isIn && {
       ...{ mod_invited: order.mod_invited, decided_by: order.decided_by === "moderator" ? "moderator" : undefined },
-      ...{ resolution_note: order.resolution_note, appeal_until: isoTime(order.appeal_until) },
+      ...{ resolution_note: order.resolution_note, appeal_until: asIso(order.appeal_until) },
       ...(isTaken && { requisites: order.requisites, operator: { terms: order.terms } }),
-      expires_at: isoTime(order.expires_at),
+      expires_at: asIso(order.expires_at),
       can: { admit, appeal, invite, ...(dispute_mode ? { ask_shop: dispute } : { dispute }) },
     }),
   }

@@ -3,12 +3,12 @@ import { afterAll, expect, test } from "vitest"
 import type { P2PCaseInfo } from "../../contract/p2p.ts"
 import type { PayReply, PayView } from "../../contract/pay.ts"
 import { openTestApp } from "../../tests/harness/service.ts"
+import { MINUTE } from "../base/clock.ts"
 import { balanceOf, MILLION } from "../people/balances.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
 
-const MINUTE = 60_000
 const VLM = (id: number) => balanceOf(app, id) / MILLION
 const shopVlm = () => VLM(app.accounts.byUsername("vellomirk_shop")!.id)
 

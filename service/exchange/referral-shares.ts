@@ -2,7 +2,7 @@ import type { ServerTime } from "../../contract/common.ts"
 import type { TraderReferral } from "../../contract/p2p.ts"
 import { inviterOf } from "../account/invitations.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime, timeMs } from "../base/clock.ts"
 import { RULES } from "../base/rules.ts"
 import { type Service, shared } from "../base/service.ts"
 import { give, MILLION } from "../people/balances.ts"
@@ -21,7 +21,6 @@ interface ShareRecord {
   paid?: boolean
 }
 
-const DAY = 24 * 3600 * 1000
 /** 12:00 in Moscow. */
 const PAYOUT_UTC = "09:00:00"
 
@@ -37,7 +36,7 @@ export function shareSale(app: Service, { id, seller_id, buyer_id, sum }: OrderR
   const { inviter } = inviterOf(app, seller_id)
   if (!seller || !inviter) return
   const months = RULES.p2p.ref_months
-  if (Date.parse(seller.created_at) + months * 30 * DAY < app.clock.now()) return
+  if (timeMs(seller.created_at) + months * 30 * DAY < app.clock.now()) return
   const devices = new Set(installsOf(app, seller_id))
   const skipped =
     buyer_id !== null &&
@@ -51,8 +50,8 @@ export function shareSale(app: Service, { id, seller_id, buyer_id, sum }: OrderR
 /** Once a day, for sales that are older than one. */
 export function payShares(app: Service) {
   const noon = `${app.clock.stamp().slice(0, 10)} ${PAYOUT_UTC}`
-  const last = noon <= app.clock.stamp() ? noon : serverTime(Date.parse(`${noon.replace(" ", "T")}Z`) - DAY)
-  const before = serverTime(Date.parse(`${last.replace(" ", "T")}Z`) - DAY)
+  const last = noon <= app.clock.stamp() ? noon : serverTime(timeMs(noon) - DAY)
+  const before = serverTime(timeMs(last) - DAY)
   for (const share of [...shares(app).values()]) {
     if (share.paid || share.skipped || share.at > before) continue
     shares(app).put({ ...share, paid: true })

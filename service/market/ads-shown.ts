@@ -1,6 +1,6 @@
 import type { AdPlace, AdReply } from "../../contract/ads.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { badInput, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { OWNER_SHARE } from "../chats/channel-records.ts"
@@ -11,9 +11,8 @@ import { chatStore } from "../chats/chat-store.ts"
 import { give, spendHeld } from "../people/balances.ts"
 import { adStore, type CampaignRecord, endCampaign, viewPrice } from "./ads-records.ts"
 
-const DAY_MS = 24 * 3600_000
 /** The same window comes back to the same person only after so long. */
-const POPUP_REST_MS = 3 * DAY_MS
+const POPUP_REST_MS = 3 * DAY
 const REASONS = ["spam", "scam", "illegal", "nudity", "violence", "other"]
 
 /** The place as it is paid for: a channel's feed, with that channel, or a place of the app. */

@@ -4,6 +4,7 @@ import type { ChannelStats } from "../../contract/channels.ts"
 import type { WalletRecord } from "../../contract/wallet.ts"
 import { balanceOf, cashableOf, MILLION } from "../../service/people/balances.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { DAY } from "../base/clock.ts"
 
 let test_: Awaited<ReturnType<typeof openTestApp>>
 let shop: Person
@@ -64,7 +65,7 @@ test("one reader is paid for once a day, the owner has their share, a stop retur
   expect([coins(shop), cashableOf(test_.app, shop.id)]).toEqual([before[0]! - 2000, before[1]! - 2000])
   expect(await served(reader)).toBeNull()
 
-  test_.app.clock.advance(24 * 3600_000)
+  test_.app.clock.advance(DAY)
   await report(reader, id, "view")
   expect(coins(shop)).toBe(before[0]! - 2000)
 })
@@ -108,7 +109,7 @@ test("a window comes once a day, the same one after three", async () => {
   const days = []
   for (let day = 0; day < 5; day++) {
     days.push((await popup()) !== null)
-    test_.app.clock.advance(24 * 3600_000)
+    test_.app.clock.advance(DAY)
   }
   expect(days).toEqual([false, false, false, true, true])
 })

@@ -1,4 +1,5 @@
 import type { UserRecord } from "../base/accounts.ts"
+import { HOUR } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { coins } from "../people/balances.ts"
@@ -20,8 +21,6 @@ import {
 } from "./board-records.ts"
 import { type DealRecord, dealsTable, isActive } from "./deal-records.ts"
 import { createDeal, tell } from "./deals.ts"
-
-const HOUR = 3_600_000
 
 /** What the arbiter reads: the listing as it was when it was bought. */
 function termsOf({ id, category, attrs, description }: ListingRecord, qty: number): string {

@@ -1,5 +1,5 @@
 import type { PinAuction } from "../../contract/board.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
@@ -26,7 +26,6 @@ const LEAST_BID = 0.5 * MILLION
 /** By so much a bid has to be higher than the one that it pushes out. */
 const STEP = 0.1 * MILLION
 const MOST_DAYS = 30
-const DAY = 24 * 3_600_000
 
 export const pinsTable = ({ state }: Pick<Service, "state">) => state.table<PinRecord>("board_pins")
 const pinsIn = shared((app) => {

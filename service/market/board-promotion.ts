@@ -1,5 +1,5 @@
 import type { PinAuction } from "../../contract/board.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { Failure, notFound } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
@@ -9,10 +9,8 @@ import { BOARD_FEES, isTop } from "./board-catalog.ts"
 import { LISTING } from "./board-editor.ts"
 import { auctionIn, endOverduePins, pin } from "./board-pins.ts"
 import { endPaidMonths, inTime, keepListing, MONTH } from "./board-publishing.ts"
-import { isPast, keepSeller, type ListingRecord, listingsTable, sellerOf } from "./board-records.ts"
+import { keepSeller, type ListingRecord, listingsTable, sellerOf } from "./board-records.ts"
 import { listingFor, sellerFor } from "./board-views.ts"
-
-const DAY = 24 * 3_600_000
 
 /** What sellers pay for to be found. */
 export function boardPromotion(app: Service) {
@@ -20,9 +18,6 @@ export function boardPromotion(app: Service) {
 
   const charge = (userId: number, price: number, note: string) =>
     take(app, userId, { sum: price * MILLION, type: "charge", note })
-  /** So much longer than it is paid already. */
-  const longer = (until: string | undefined, ms: number) =>
-    serverTime((isPast(app, until) ? clock.now() : Date.parse(`${until!.replace(" ", "T")}Z`)) + ms)
 
   const promote = (suffix: string, run: (listing: ListingRecord, call: Call) => void) =>
     http.post(`${LISTING}/${suffix}`, (call) => {
@@ -38,7 +33,7 @@ export function boardPromotion(app: Service) {
   })
   promote("highlight", (listing) => {
     charge(listing.seller_id, BOARD_FEES.highlight_vlm, `Выделение «${listing.title}»`)
-    listing.highlighted_until = longer(listing.highlighted_until, 7 * DAY)
+    listing.highlighted_until = clock.longer(listing.highlighted_until, 7 * DAY)
   })
   promote("pin", (listing, { body }) => pin(app, listing, readAmount(body.bid_day), Number(body.days)))
 
@@ -52,7 +47,7 @@ export function boardPromotion(app: Service) {
     const title = textOf(body.title, "название", 60, false) || user.display_name
     const about = textOf(body.about, "текст о магазине", 600, false)
     charge(user.id, BOARD_FEES.shop_vlm_month, "Магазин на Доске на 30 дней")
-    keepSeller(app, { ...seller, shop: { title, about, until: longer(seller.shop?.until, MONTH) } })
+    keepSeller(app, { ...seller, shop: { title, about, until: clock.longer(seller.shop?.until, MONTH) } })
     return { seller: sellerFor(app, user.id, user.id) }
   })
 

@@ -1,5 +1,5 @@
 import type { ListingStatus } from "../../contract/board.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { Failure, forbidden } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
@@ -18,7 +18,6 @@ import {
   unsoldOf,
 } from "./board-records.ts"
 
-const DAY = 24 * 3_600_000
 export const MONTH = 30 * DAY
 
 /** One word lets a moderator decide, the other has the listing removed at once: so both can be tried out. */

@@ -15,12 +15,11 @@ import type {
 import type { DealReply, DealSecretReply } from "../../contract/deals.ts"
 import type { WalletRecord } from "../../contract/wallet.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { DAY, HOUR } from "../base/clock.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
 
-const HOUR = 3_600_000
-const DAY = 24 * HOUR
 const team = person("team", { staff: true })
 const newcomer = () => person(`p_${app.state.nextId("t")}`)
 
@@ -84,7 +83,7 @@ test("what was quoted is paid, each key goes to one buyer, and the deal keeps wh
   expect([await balances(buyer), (await see(seller, listing)).stock]).toEqual([[100], 0])
   expect(await noticesOf(seller)).toContain("Покупка на Доске")
   // Nobody has opened a dispute, nor said a word.
-  app.clock.advance(24 * HOUR)
+  app.clock.advance(DAY)
   expect(await balances(seller)).toEqual([121])
 })
 

@@ -1,5 +1,6 @@
 import type { DatingLimits, DatingMatch, DatingMe, DatingPrefs, DatingProfile } from "../../contract/dating.ts"
 import type { UserRecord } from "../base/accounts.ts"
+import { DAY, isoTime, timeMs } from "../base/clock.ts"
 import { Failure, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { isBlockedBetween } from "../people/blocks.ts"
@@ -19,7 +20,6 @@ import {
 } from "./dating-records.ts"
 import { geoFor } from "./profile.ts"
 
-const DAY_MS = 24 * 3600 * 1000
 /** So many people complain within a day, and the card waits for a moderator, who takes as long. */
 const COMPLAINTS = 3
 
@@ -28,7 +28,7 @@ function blockersOf(app: Service, userId: number): DatingMe["blockers"] {
   const { cards, people, complaintsAbout } = datingStore(app)
   const { country, city, gender } = geoFor(app, userId)
   const card = cards.get(userId)
-  const complaints = complaintsAbout(userId).filter(({ at }) => at + DAY_MS > app.clock.now())
+  const complaints = complaintsAbout(userId).filter(({ at }) => at + DAY > app.clock.now())
   const reasons: [applies: boolean, code: string, text: string][] = [
     [!country, "PROFILE_INCOMPLETE", "Заполните профиль: страна, город и пол"],
     [country !== "" && !city, "NO_CITY", "Укажите город в профиле"],
@@ -113,7 +113,7 @@ export function cardFor(app: Service, readerId: number, ownerId: number): Dating
     verified: false,
     premium: person.premium,
     online: person.online,
-    last_active_at: person.last_seen_at ? `${person.last_seen_at.replace(" ", "T")}Z` : null,
+    last_active_at: person.last_seen_at ? isoTime(timeMs(person.last_seen_at)) : null,
     liked_you: isKnown ? (liked.kind === "super" ? "super" : true) : undefined,
     super_message: isKnown ? liked.message : undefined,
     gifts: shownGifts(app, ownerId),
@@ -159,7 +159,7 @@ export function matchFor(app: Service, readerId: number, match: MatchRecord): Da
 /** The day, and the week, in which free ones are counted. */
 export const periodsOf = ({ clock }: Service) => ({
   day: clock.stamp().slice(0, 10),
-  week: String(Math.floor(clock.now() / (7 * DAY_MS))),
+  week: String(Math.floor(clock.now() / (7 * DAY))),
 })
 
 export function limitsOf(app: Service, { id, likes, supers }: DatingPerson): DatingLimits {

@@ -1,4 +1,5 @@
 import type { DatingAnswerReply, DatingIntroReply, DatingMatch } from "../../contract/dating.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
@@ -7,7 +8,7 @@ import { isBlockedBetween } from "../people/blocks.ts"
 import { checkIsPublic, checkMaySee, matchFor } from "./dating-cards.ts"
 import { datingPerson, datingStore, type IntroRecord, type MatchRecord, priceOf, putSwipe } from "./dating-records.ts"
 
-const WAIT_MS = 7 * 24 * 3600 * 1000
+const WAIT_MS = 7 * DAY
 
 /** Links, cards, and the usual ways to ask for money. */
 const SCAM =

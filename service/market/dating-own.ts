@@ -10,7 +10,7 @@ import type {
   DatingSwitches,
 } from "../../contract/dating.ts"
 import { kindOf } from "../base/attachments.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, MINUTE } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse, keepFile } from "../base/files.ts"
 import { textOf } from "../base/input.ts"
@@ -29,8 +29,6 @@ import {
   priceOf,
 } from "./dating-records.ts"
 
-const MINUTE = 60_000
-const DAY = 24 * 60 * MINUTE
 const MB = 1024 * 1024
 const PHOTO_MB = 6
 const MOST_PHOTOS = 6
@@ -137,8 +135,6 @@ export function datingOwn(app: Service) {
     return datingMe(app, user)
   })
 
-  // Photos
-
   http.post(
     "/api/dating/photos",
     async ({ user, form }): Promise<DatingPhotoReply> => {
@@ -188,19 +184,12 @@ export function datingOwn(app: Service) {
     return response
   })
 
-  // The shop
-
-  const later = (until: string | null, ms: number) => {
-    const now = clock.now()
-    return serverTime(Math.max(now, until ? Date.parse(`${until.replace(" ", "T")}Z`) : 0) + ms)
-  }
-
   http.post("/api/dating/boost", ({ user }): DatingMe => {
     const person = datingPerson(app, user)
     // It would be paid for nothing.
     checkIsPublic(app, user.id)
     take(app, user.id, { sum: priceOf("boost"), type: "charge", note: "Знакомства: буст" })
-    people.put({ ...person, boosted_until: later(person.boosted_until, PRICES.boost_minutes * MINUTE) })
+    people.put({ ...person, boosted_until: clock.longer(person.boosted_until, PRICES.boost_minutes * MINUTE) })
     return datingMe(app, user)
   })
 
@@ -208,7 +197,7 @@ export function datingOwn(app: Service) {
     const person = datingPerson(app, user)
     if (!areLikesOpen(app, person)) {
       take(app, user.id, { sum: priceOf("likes_unlock"), type: "charge", note: "Знакомства: кто меня лайкнул" })
-      people.put({ ...person, likes_until: later(null, DAY) })
+      people.put({ ...person, likes_until: clock.longer(null, DAY) })
     }
     return datingMe(app, user)
   })
@@ -216,7 +205,7 @@ export function datingOwn(app: Service) {
   http.post("/api/dating/plus", ({ user }): DatingMe => {
     const person = datingPerson(app, user)
     take(app, user.id, { sum: priceOf("plus"), type: "charge", note: "Знакомства+" })
-    people.put({ ...person, plus_until: later(person.plus_until, PRICES.plus_days * DAY) })
+    people.put({ ...person, plus_until: clock.longer(person.plus_until, PRICES.plus_days * DAY) })
     return datingMe(app, user)
   })
 }

@@ -12,11 +12,11 @@ import type {
 import type { ProfileChange } from "../../contract/profile.ts"
 import type { HistoryReply, WalletRecord } from "../../contract/wallet.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { DAY } from "../base/clock.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
 
-const DAY = 24 * 3600 * 1000
 const GIF = Buffer.from("R0lGODlhAQABAIAAAP///wAAACwAAAAAAQABAAACAkQBADs=", "base64")
 
 const addPhoto = async (who: Person) => {

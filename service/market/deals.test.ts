@@ -3,13 +3,13 @@ import type { DealReply, DealRequest, DealSecretReply, EscrowDeal, EscrowSummary
 import type { WalletRecord } from "../../contract/wallet.ts"
 import { scannedPdf } from "../../tests/fakes/scan.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { HOUR } from "../base/clock.ts"
 import { setBlock } from "../people/blocks.ts"
 import { dealsTable } from "./deal-records.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
 
-const HOUR = 3_600_000
 const team = person("team", { staff: true })
 const newcomer = () => person(`p_${app.state.nextId("t")}`)
 

@@ -1,6 +1,6 @@
 import type { DealRole } from "../../contract/deals.ts"
 import type { EscrowRecord } from "../../contract/message.ts"
-import { serverTime } from "../base/clock.ts"
+import { HOUR, serverTime } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
@@ -9,7 +9,6 @@ import { coins, type EntryInfo, give, type Held, MILLION, refund, spendHeld, tak
 import { type DealRecord, dealsTable, isActive, mayLookInto, partiesOf } from "./deal-records.ts"
 import { openGoods, sealGoods } from "./goods.ts"
 
-const HOUR = 3_600_000
 const NOTHING: Held = { sum: 0, cashable: 0 }
 
 const inHours = (app: Service, hours: number) => serverTime(app.clock.now() + hours * HOUR)

@@ -1,4 +1,5 @@
 import type { UserRecord } from "../base/accounts.ts"
+import { timeMs } from "../base/clock.ts"
 import type { OpenCall } from "../base/http.ts"
 import type { Service } from "../base/service.ts"
 import { botListeners } from "../chats/bots.ts"
@@ -21,7 +22,7 @@ class Refusal extends Error {
   }
 }
 
-const unixTime = (at: string) => Date.parse(`${at.replace(" ", "T")}Z`) / 1000
+const unixTime = (at: string) => timeMs(at) / 1000
 const faceOf = ({ id, is_bot = false, display_name, username }: UserRecord) => ({
   ...{ id: ID_OFFSET + id, is_bot, first_name: display_name, username },
 })

@@ -1,5 +1,5 @@
 import type { CitiesReply, CountriesReply, ProfileStatus } from "../../contract/profile.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { badInput } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
@@ -7,7 +7,6 @@ import { type PlaceRecord, placeOf, placesTable } from "../people/person-records
 
 const LONGEST_CITY = 64
 const TERMS = [7, 14, 30, 90]
-const DAY = 24 * 3600 * 1000
 
 /** What the country's name is in Russian the platform knows. */
 const CODES =

@@ -1,6 +1,7 @@
 import type { PublishedReply, StoryFeed, StoryViewsReply } from "@contract/stories.ts"
 import { afterAll, expect, test } from "vitest"
 import { openTestApp, type Person, seal } from "../../tests/harness/service.ts"
+import { DAY } from "../base/clock.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
@@ -48,7 +49,7 @@ test("a story and its file are for those who got a key, until they are hidden, b
   app.clock.advance(1000)
   await expect(anna.call("GET", `/api/stories/${last.id}/file`)).rejects.toEqual(refused)
 
-  app.clock.advance(24 * 3600_000)
+  app.clock.advance(DAY)
   expect((await feedOf(anna)).mine).toEqual([])
   await expect(anna.call("GET", `${path}/file`)).rejects.toEqual(refused)
 })

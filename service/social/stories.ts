@@ -1,5 +1,6 @@
 import type { Sealed } from "../../contract/common.ts"
 import type { PublishedReply, Story, StoryFeed, StoryKind, StoryViewsReply } from "../../contract/stories.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse, keepFile } from "../base/files.ts"
 import { isSealed, keysOf } from "../base/input.ts"
@@ -19,7 +20,7 @@ interface StoryRecord {
   views: { user_id: number; viewed_at: number; reaction?: string }[]
 }
 
-const LIFE_MS = 24 * 3600_000
+const LIFE_MS = DAY
 const FILE_BYTES = 60 * 1024 * 1024
 
 export function stories(app: Service) {

@@ -2,6 +2,7 @@ import type { CardLiveState, DepositQuote, RubDepositReply, RubDepositsReply } f
 import type { WalletRecord } from "@contract/wallet.ts"
 import { afterAll, expect, test } from "vitest"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
+import { DAY } from "../base/clock.ts"
 import { rublesFor, sumFor } from "./deposits-store.ts"
 
 const { app, person, close } = await openTestApp()
@@ -77,7 +78,7 @@ test("a payment link is paid once, also when its time is over", async () => {
 
   const { deposits, open } = await anna.call<RubDepositsReply>("GET", path)
   expect([open, ...deposits.map(({ status }) => status)]).toEqual([0, "expired", "paid", "paid"])
-  app.clock.advance(24 * 3600_000)
+  app.clock.advance(DAY)
   expect((await anna.call<RubDepositsReply>("GET", path)).deposits).toEqual([])
 })
 

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto"
 import type { DepositQuote, RubDepositReply, RubDepositsReply } from "../../contract/deposits.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
 import { MILLION, readAmount } from "../people/balances.ts"
@@ -18,7 +19,7 @@ import { RUB_PER_USDT } from "./rates.ts"
 const MOST_OPEN = 3
 const CARD_MS = 10 * 60_000
 const SBP_MS = 15 * 60_000
-const SHOWN_MS = 24 * 3600_000
+const SHOWN_MS = DAY
 
 const depositsOfUser = shared((app) => depositTable(app).index(({ user_id }) => user_id))
 

@@ -1,6 +1,6 @@
 import { randomInt } from "node:crypto"
 import type { GiveawayRecord, GiveawayReply } from "../../contract/giveaway.ts"
-import { serverTime } from "../base/clock.ts"
+import { DAY, serverTime } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
@@ -9,7 +9,7 @@ import { personOf } from "../chats/chat-views.ts"
 import { confirmSum, give, type Held, MILLION, readAmount, refund, spendHeld, take } from "../people/balances.ts"
 
 const MOST_PEOPLE = 200
-const OPEN_MS = 24 * 3600 * 1000
+const OPEN_MS = DAY
 /** The smallest share; the others are multiples of it, but for the last. */
 const CENT = MILLION / 100
 
