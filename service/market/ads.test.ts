@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import type { AdReply, CampaignsReply } from "../../contract/ads.ts"
 import type { ChannelStats } from "../../contract/channels.ts"
-import type { WalletRecord } from "../../contract/wallet.ts"
 import { balanceOf, cashableOf, MILLION } from "../../service/people/balances.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
 import { DAY } from "../base/clock.ts"
@@ -48,7 +47,6 @@ test("one reader is paid for once a day, the owner has their share, a stop retur
   const before = [coins(shop), cashableOf(test_.app, shop.id), coins(owner)]
   const { id, status } = await buy()
   expect(status).toBe("active")
-  expect((await shop.call<WalletRecord>("GET", "/api/vlm/wallet")).frozen).toBe(5)
   expect(await served(reader)).toMatchObject({ id, title: "Ромашка" })
   for (const kind of ["view", "view", "click", "click"]) await report(reader, id, kind)
   // Neither of them is somebody who reads the channel.

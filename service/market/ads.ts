@@ -6,7 +6,7 @@ import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { CATEGORIES, channelByName } from "../chats/channels.ts"
-import { frozenSums, MILLION, readAmount, take } from "../people/balances.ts"
+import { MILLION, readAmount, take } from "../people/balances.ts"
 import { adStore, type CampaignRecord, configFor, endCampaign, isLive, LEAST_BUDGET, viewPrice } from "./ads-records.ts"
 
 const IMAGE_BYTES = 3 * 1024 * 1024
@@ -131,8 +131,6 @@ export function ads(app: Service) {
     }
     return { places: Object.fromEntries(places.map((place) => [place, volumeOf(place)])) }
   })
-
-  frozenSums(app).push((userId) => ofUser(userId).reduce((sum, { held }) => sum + held.sum, 0))
 
   clock.everySecond(() => {
     for (const campaign of campaigns.filter((campaign) => isLive(campaign) && !accounts.users.get(campaign.user_id))) {

@@ -3,7 +3,7 @@ import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { balanceEntries, frozenSums, MILLION, refund, take } from "../people/balances.ts"
+import { balanceEntries, MILLION, refund, take } from "../people/balances.ts"
 import { isBlockedBetween } from "../people/blocks.ts"
 import { checkIsPublic, checkMaySee, matchFor } from "./dating-cards.ts"
 import { datingPerson, datingStore, type IntroRecord, type MatchRecord, priceOf, putSwipe } from "./dating-records.ts"
@@ -14,10 +14,14 @@ const WAIT_MS = 7 * DAY
 const SCAM =
   /https?:|www\.|\bt\.me\b|[\p{L}\d-]+\.(ru|com|net|org|me|рф|io|site|online)(?![\p{L}\d])|\d{4}[ -]?\d{4}[ -]?\d{4}[ -]?\d{4}|(скин|перевед|пришл|займ|одолж|отправ)\p{L}* (мне )?(на карт|денег|деньг|руб|\d{3})|нужны деньги/iu
 
+/** For the history: whom the coins were put aside for. */
+const noteOf = ({ accounts }: Service, to: number) => `Кому: ${accounts.users.get(to)?.display_name ?? "пользователь"}`
+
 function giveBack(app: Service, intro: IntroRecord, status: "declined" | "expired"): void {
   datingStore(app).intros.put({ ...intro, status })
   if (app.accounts.users.get(intro.from_id)) {
-    refund(app, intro.from_id, intro.held, { type: "dating_intro_refund", party_id: intro.to_id })
+    const { from_id, to_id, held } = intro
+    refund(app, from_id, held, { type: "dating_intro_refund", party_id: to_id, note: noteOf(app, to_id) })
   }
 }
 
@@ -72,12 +76,9 @@ export function refuse(app: Service, userId: number, otherId: number): void {
 /** Messages to people whom one has no match with: paid when they are answered. */
 export function datingIntros(app: Service) {
   const { http, state, clock, sockets } = app
-  const { intros, introTo, introsFrom, matchOf } = datingStore(app)
+  const { intros, introTo, matchOf } = datingStore(app)
 
   clock.everySecond(() => giveBackIntros(app))
-  frozenSums(app).push((userId) =>
-    introsFrom(userId).reduce((sum, { status, held }) => sum + (status === "pending" ? held.sum : 0), 0),
-  )
 
   http.post("/api/dating/intro", ({ user, body }): DatingIntroReply => {
     datingPerson(app, user)
@@ -93,7 +94,10 @@ export function datingIntros(app: Service) {
       throw new Failure(409, "Этот человек уже написал вам — ответьте в «Лайках»")
     }
     const sum = priceOf("intro")
-    const { cashable, entry } = take(app, user.id, { sum, type: "dating_intro_hold", party_id: to })
+    const { cashable, entry } = take(app, user.id, {
+      ...{ sum, type: "dating_intro_hold", party_id: to },
+      note: noteOf(app, to),
+    })
     intros.put({
       id: state.nextId("dating_intros"),
       ...{ from_id: user.id, to_id: to, text, status: "pending" },

@@ -52,8 +52,8 @@ const write = (who: Person, to: Person, text = "Привет!") =>
 const likes = (who: Person) => who.call<DatingLikesReply>("GET", "/api/dating/likes")
 const matches = async (who: Person) => (await who.call<DatingMatchesReply>("GET", "/api/dating/matches")).matches
 const purse = async (who: Person) => {
-  const { balances, frozen, payout } = await who.call<WalletRecord>("GET", "/api/vlm/wallet")
-  return [balances.VLM, frozen, payout.withdrawable]
+  const { balances, payout } = await who.call<WalletRecord>("GET", "/api/vlm/wallet")
+  return [balances.VLM, payout.withdrawable]
 }
 
 test("two who like each other match once, and only their own chat belongs to it", async () => {
@@ -96,11 +96,11 @@ test("a paid first message costs only when it is accepted", async () => {
   ]
   for (const [status, end] of ways) {
     expect((await write(anna, boris)).amount).toBe(2)
-    expect(await purse(anna)).toEqual([98, 2, 98])
+    expect(await purse(anna)).toEqual([98, 98])
     await expect(write(anna, boris, "Ещё раз")).rejects.toMatchObject({ status: 409 })
     await end()
     app.clock.advance(1)
-    expect([await purse(anna), (await statuses())[0]]).toEqual([[100, 0, 100], status])
+    expect([await purse(anna), (await statuses())[0]]).toEqual([[100, 100], status])
     await boris.call("DELETE", `/api/users/${anna.id}/block`)
     await addPhoto(boris)
     await change(boris, { about: "Снова здесь" })
@@ -117,7 +117,7 @@ test("a paid first message costs only when it is accepted", async () => {
   const id = await idOf()
   const match = await accept(id)
   expect([match?.intro?.text, (await accept(id))?.id]).toEqual(["Пойдём в горы?", match?.id])
-  expect(await purse(vera)).toEqual([98, 0, 98])
+  expect(await purse(vera)).toEqual([98, 98])
   const { items } = await vera.call<HistoryReply>("GET", "/api/vlm/history")
   expect(items.map(({ type }) => type)).toEqual(["dating_intro_settle", "deposit"])
 
@@ -125,7 +125,7 @@ test("a paid first message costs only when it is accepted", async () => {
   await write(vera, gone)
   app.accounts.removeUser(gone.user)
   app.clock.advance(1)
-  expect(await purse(vera)).toEqual([98, 0, 98])
+  expect(await purse(vera)).toEqual([98, 98])
 })
 
 test("who likes somebody stays unknown until the likes are open", async () => {

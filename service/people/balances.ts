@@ -160,5 +160,5 @@ export async function confirmSum({ accounts }: Service, userId: number, sum: num
   if (sum > FREE_SUM) await confirmPassword(accounts.logins.get(userId)!, authKey)
 }
 
-/** Each tells how much of a person's coins its family keeps frozen, in millionths. */
+/** How much of a person's coins is locked in deals of the exchange, in millionths: the wallet's line speaks of them alone. */
 export const frozenSums = shared<((userId: number) => number)[]>(() => [])
