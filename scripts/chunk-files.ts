@@ -1,6 +1,6 @@
 import type { Rolldown } from "vite"
 
-/** Those chunks, with all that the browser loads along with them. */
+/** Files of the chunks that are meant, with all that the browser loads along with them. */
 export function chunkFiles(
   bundle: Rolldown.OutputBundle,
   isMeant: (chunk: Rolldown.OutputChunk) => boolean,

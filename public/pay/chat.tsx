@@ -85,7 +85,7 @@ const SENDERS: Partial<Record<P2PMessage["sender"], string>> = {
 }
 
 interface MessageProps extends P2PMessage {
-  /** A picture has its height. */
+  /** A picture is drawn, and the list is longer now. */
   onLoaded: () => void
 }
 

@@ -5,7 +5,7 @@ import type { State } from "./state.ts"
 
 const MB = 1024 * 1024
 const FILE_MB = 10
-/** Of a request with one, with what its form adds. */
+/** Bytes of a request that carries a file, with what its form adds. */
 export const LARGEST_FORM = (FILE_MB + 1) * MB
 
 const KINDS: [mime: string, start: RegExp][] = [

@@ -25,7 +25,7 @@ export const publicName = (app: Service, userId: number) =>
 export const tellFeed = (app: Service, userId: number, entry: Omit<FeedEntry, "user">) =>
   add(app, { ...entry, user: publicName(app, userId) })
 
-/** They play as long as somebody watches. */
+/** Players who are nobody: they bet as long as somebody watches the feed. */
 export const INVENTED = ["Марат", "Lucky_Fox", "Светлана", "Тимофей К.", "neon"]
 
 export function feed(app: Service) {

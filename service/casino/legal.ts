@@ -93,7 +93,7 @@ export function legal(app: Service) {
     if (body.edition !== edition)
       throw new Failure(409, "Правила обновились — прочитайте новую редакцию", "CONSENT_STALE")
     changePlayer(app, user.id, { accepted_edition: edition })
-    // It says so as well: asked for apart, the gate would never open.
+    // The rules tell the age as well: no other question asks for it, and `checkAge` would refuse for ever.
     accounts.users.put(Object.assign(user, { adult: true }))
     return consentOf(app, user.id)
   })

@@ -136,7 +136,7 @@ export function payInviters(app: Service, month: string) {
   }
 }
 
-/** Before the first bet, and soon after the registration. */
+/** An inviter can be named so long after the registration, and before the first bet. */
 const ATTACH_MS = 72 * 3600_000
 
 export function mayNameInviter(app: Service, { id, created_at }: UserRecord): boolean {

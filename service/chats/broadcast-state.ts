@@ -32,7 +32,7 @@ export interface Broadcast {
   host: { user_id: number; session_id: string; socket: Socket }
   /** Calls off the end that waits for a lost host. */
   comeBack?: () => void
-  /** Whose connection a private ended with is told when they come back, by their id. */
+  /** People whose lost connection has ended a private, by their id: they are told when they come back. */
   missed: Map<number, { talk: Private; reason: string }>
   run: MediaRun
   viewers: Map<Socket, number>

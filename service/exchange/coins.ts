@@ -55,7 +55,7 @@ export function freezeFor(app: Service, order: OrderRecord): boolean {
   return order.held.sum >= order.sum
 }
 
-/** The seller sells them on, unless the listing is down. */
+/** The order's coins go back into the seller's listing, or to the balance when the listing is down. */
 export function giveBack(app: Service, order: OrderRecord) {
   const { held } = order
   order.held = NOTHING

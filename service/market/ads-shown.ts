@@ -27,7 +27,7 @@ export function adsShown(app: Service) {
   const viewId = ({ id }: CampaignRecord, user: UserRecord, place: AdPlace) =>
     `${id}:${user.id}:${place}:${clock.stamp().slice(0, 10)}`
 
-  /** Counts for what is shown and, again, for what is paid: anybody can report a view. */
+  /** Asked before an advertisement is shown, and again before its view is paid: anybody can report one. */
   const mayShow = (campaign: CampaignRecord, user: UserRecord, spot: Spot): boolean => {
     const { status, user_id, places, adult, categories, held, speed } = campaign
     if (status !== "active" || user_id === user.id || !places.includes(spot.place)) return false

@@ -138,7 +138,7 @@ export function ads(app: Service) {
     }
   })
 
-  // The moderator
+  // Plays the moderator.
   clock.everySecond(() => {
     const due = serverTime(clock.now() - REVIEW_MS)
     for (const campaign of campaigns.filter(({ status, created_at }) => status === "review" && created_at <= due)) {

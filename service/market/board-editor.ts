@@ -119,7 +119,7 @@ export function boardEditor(app: Service) {
     // What others can see is read again; anything else, when it comes there.
     if (listing.status !== "draft" && listing.status !== "paused") {
       const verdict = check(app, listing)
-      // Out of stock it holds no place: to be published again it takes the usual way.
+      // Sold out, a listing holds no place in the feed: to be published again it takes the usual way.
       if (verdict === "review") setStatus(app, listing, listing.status === "sold_out" ? "paused" : "review")
       if (verdict === "active" && stockOf(app, listing) === 0) setStatus(app, listing, "sold_out")
     }
@@ -141,8 +141,6 @@ export function boardEditor(app: Service) {
     setStatus(app, listing, "removed")
     return reply(keepListing(app, listing))
   })
-
-  // The stock
 
   http.get(`${LISTING}/secrets`, (call): StockReply => {
     const items = itemsOf(own(call).id)
@@ -176,8 +174,6 @@ export function boardEditor(app: Service) {
     if (listing.status === "active" && stockOf(app, listing) === 0) setStatus(app, listing, "sold_out")
     keepListing(app, listing)
   })
-
-  // Photos
 
   http.post(
     `${LISTING}/photo`,

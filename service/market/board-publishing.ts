@@ -41,7 +41,7 @@ export function setStatus(app: Service, listing: ListingRecord, status: ListingS
   if (status !== "active") endPin(app, listing.id)
   if (status !== "removed") return
   for (const { id } of unsoldOf(app, listing.id)) dropItem(app, id)
-  // Paid, but never let into the feed.
+  // The seller has paid for a place, and was never let into the feed.
   if (!listing.month) return
   refund(app, listing.seller_id, listing.month, { type: "charge", note: `Возврат за «${listing.title}»` })
   Object.assign(listing, { month: undefined, paid_until: undefined })

@@ -31,7 +31,7 @@ export function datingDeck(app: Service) {
 
   const isFree = (userId: number, otherId: number) => {
     if (userId === otherId || swipeOf(app, userId, otherId) || matchOf(userId, otherId)) return false
-    // They have an answer to give, or have given it.
+    // A first message waits for their answer, or has got it.
     if (!["expired", undefined].includes(introTo(userId, otherId)?.status)) return false
     if (introTo(otherId, userId)?.status === "pending" || !maySee(app, userId, otherId)) return false
     return isWanted(app, userId, otherId) && isWanted(app, otherId, userId)
@@ -80,7 +80,7 @@ export function datingDeck(app: Service) {
     if (match && !match.removed) return answer(matchFor(app, user.id, match))
     const before = swipeOf(app, user.id, to)
     if (kind === "pass") {
-      // Of somebody who has gone meanwhile, too: the card has to leave the screen.
+      // Also when that person has gone meanwhile: the card has to leave the screen.
       if (cards.get(to) && before?.kind !== "pass") putSwipe(app, user.id, to, { kind })
       return answer()
     }

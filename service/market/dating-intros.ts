@@ -54,7 +54,7 @@ export function makeMatch(
   return matchFor(app, by, match)
 }
 
-/** `linked`: there is nothing to be surprised by. On the person's own other devices there never is. */
+/** `linked`: the match is no news to them. To the person's own other devices it never is. */
 export function tellMatch(app: Service, match: MatchRecord, by: number, session: { id: string }, linked = false) {
   app.sockets.sendTo(
     match.people,

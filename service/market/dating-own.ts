@@ -145,7 +145,7 @@ export function datingOwn(app: Service) {
       if (!kindOf(bytes).startsWith("image/")) throw badInput("Это не фото")
       const person = datingPerson(app, user)
       if (person.photos.length >= MOST_PHOTOS) throw new Failure(409, `Не больше ${MOST_PHOTOS} фото`)
-      // Whose it is stands in front.
+      // The owner's id stands in front: the photo's address tells whose it is.
       const id = `${user.id}-${randomBytes(12).toString("base64url")}`
       people.put({ ...person, photos: [...person.photos, { id, file: keepFile(state, bytes) }] })
       return { me: datingMe(app, user) }

@@ -9,7 +9,7 @@ import { createBot } from "./own-bots-records.ts"
 
 /** What somebody has told of the bot that they are making. */
 interface Making {
-  /** Of that person. */
+  /** The user's id. */
   id: number
   name?: string
 }

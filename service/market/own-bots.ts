@@ -124,8 +124,6 @@ export function ownBotRoutes(app: Service) {
   // Without its owner nobody could stop it, or take its token back.
   clock.everySecond(() => table.filter(({ owner_id }) => !accounts.users.get(owner_id)).forEach(removeBot))
 
-  // Telegram
-
   const attached = () => table.find(({ telegram }) => telegram !== undefined)
   const checkToken = (value: unknown, userId: number): string => {
     const token = String(value ?? "").trim()

@@ -81,7 +81,7 @@ export function deposits(app: Service) {
       sum,
       rub,
       phone,
-      // As long as the links of some banks are.
+      // Long, as the links of some banks are: not every QR code has room for them.
       pay_code: randomBytes(150).toString("base64url"),
       step: isCard ? "card" : "making",
       step_at: clock.now(),

@@ -39,7 +39,7 @@ export function P2PCaseScreen({ id, onBack, asScreen, backLabel = "Назад" }
     { every: EVERY_MS },
   )
   useEffect(() => showDeal(id), [id])
-  // A sheet may be open that nobody has called.
+  // A dispute can open by itself, over whatever sheet the person has open.
   const [level] = useState(() => levelAbove(LEVELS.case))
   const title = `Спор #${data?.order.id ?? id}`
   const subtitle = data && `${fmtRubExact(data.order.pay_total_rub)} · ${stateLabel(data.order.status).label}`

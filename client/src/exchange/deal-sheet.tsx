@@ -144,7 +144,7 @@ function Deal({ order, role, messages, onReply, onMessage, onChanged }: DealProp
   const toast = useToast()
   const actions = useOrderActions({ id, onReply, onChanged })
   const isPressed = useStore(paidPresses, (ids) => ids.includes(id)) && status === "awaiting_payment"
-  // Whoever has pressed it, this page or the one before.
+  // The press may come from the page before a reload: its answer is told here all the same.
   // biome-ignore lint/correctness/useExhaustiveDependencies: one look at each press
   useEffect(() => {
     if (!isPressed) return

@@ -29,7 +29,7 @@ interface Props {
   initialTab?: string | null
   initialDeal?: number | null
   onDealClosed?: () => void
-  /** It has its height. */
+  /** The desk is drawn: it can be scrolled to. */
   onLoaded?: () => void
 }
 

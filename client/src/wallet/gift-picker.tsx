@@ -137,7 +137,7 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
     >
       <Field label="Подпись (необязательно)">
         <input
-          // On a small phone nothing would seem to have happened.
+          // Scrolled into sight: on a small phone nothing would seem to have happened.
           ref={reveal}
           className="input"
           placeholder="С днём рождения!"

@@ -178,7 +178,7 @@ export function createCurrentCall(app: AppStore, { onReleased, onMoved, onFree }
     refuse,
     /** Over already: its text stands for a moment, whatever the other side says to that. */
     hasFailed: () => view().call?.status === "failed",
-    /** Without a name, or without a call, an event counts. */
+    /** Whether an event from this person is about the call. It counts as well when it names nobody, or no call is there. */
     isWith: (id: number | undefined) => !id || !talk || talk.peer.id === id,
     /** Whoever still talks to a call that has ended here hears of it again: the end was lost on its way. */
     isOver(id: number | undefined) {

@@ -72,7 +72,7 @@ function BehindLock({ locked, children }: { locked: boolean; children: ReactNode
   )
 }
 
-/** What comes next is on its way while the lock's settings are read. */
+/** Whether somebody is signed in. Their site is loaded already while the lock's settings are read. */
 function begin(): boolean {
   const signedIn = isSignedIn()
   if (signedIn) preload(SignedInSite)

@@ -74,7 +74,7 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone }: Prop
     ...{ adult, categories: topics, places, image: places.includes("popup") ? form.image : null },
     ...{ speed: form.speed, budget: planOf({ ...form, places, balance }, cfg).budget },
   }
-  // What was taken for it already is not there any more.
+  // After a lost answer the budget may be taken already: what is left of the balance must not forbid the next press.
   const isTried = isUnanswered(PATH, request)
   const plan = planOf({ ...form, places, balance: isTried ? null : balance }, cfg, forecast)
   const faults = [

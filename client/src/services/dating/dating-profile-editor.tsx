@@ -116,7 +116,7 @@ function Photos({ dating }: { dating: Dating }) {
         return form
       },
     )
-    // It takes its time: what was changed meanwhile is not in its answer.
+    // An upload takes its time: what was changed meanwhile is not in its answer.
     await change(async (now) => (now === before ? me : fetchDatingMe()))
     toast("Фото добавлено", "success")
   })

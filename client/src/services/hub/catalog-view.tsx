@@ -16,7 +16,7 @@ interface Props {
   premium: boolean
   onOpen: (product: ProductRecord) => void
   onOpenFolder: (section: string) => void
-  /** Without an app lock there is none. */
+  /** Left out when no app lock is set. */
   onLock?: () => void
 }
 
@@ -129,7 +129,7 @@ function Hero({ title, sub, cta, art, onOpen }: HeroProps) {
       </div>
       <h3>{title}</h3>
       {sub && <p>{sub}</p>}
-      {/* It covers the whole tile. */}
+      {/* A press anywhere on the tile presses this button. */}
       <button type="button" className="btn primary sm" aria-label={`${cta || "Открыть"}: ${title}`} onClick={onOpen}>
         {cta || "Открыть"}
       </button>

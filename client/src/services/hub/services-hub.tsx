@@ -23,7 +23,7 @@ interface Props {
   onOpenChat: (chat: Chat) => void
   lockEnabled: boolean
   onLock: () => void
-  /** `at` tells it from one for the same product. */
+  /** `at`: when it was asked for, since the same product can be asked for again. */
   openRequest: { key: string; deal: number | null; at: number } | null
   manageRequest: { at: number; target: string } | null
   onRequestHandled: () => void
@@ -97,7 +97,7 @@ export function ServicesHub(props: Props) {
     press(product)
   }, [openRequest, isLoaded])
 
-  // Nothing is managed here.
+  // No product of the hub has anything to manage: the request is only taken off.
   const { onManageHandled } = props
   useEffect(() => {
     if (manageRequest) onManageHandled()

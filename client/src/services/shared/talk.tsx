@@ -19,7 +19,7 @@ import css from "./talk.module.css"
 interface MessageProps {
   own: boolean
   author?: string
-  /** It decides between the two. */
+  /** Written by whoever decides between the two. */
   isJudge?: boolean
   text?: string
   file?: DealFileRef | null
@@ -64,9 +64,9 @@ const SILENCE_MS = 60_000
 const MAX_TEXT = 2000
 
 export interface TalkFieldProps<Reply> {
-  /** Of the deal, among all that have such a field. */
+  /** Under it the draft is kept: one for each deal. */
   name: string
-  /** Where it is sent to. */
+  /** API path that the message is sent to. */
   path: string
   placeholder: string
   attach: { label?: string; title: string }

@@ -7,7 +7,7 @@ import { arrivedText } from "./rub-deposit.ts"
 
 interface FrameProps {
   title?: string
-  /** To the list of requests, where there is one. */
+  /** Leads back to the list of requests, where there is one. */
   onBack?: () => void
   children: ReactNode
 }
@@ -69,7 +69,7 @@ export function PaidDeposit({ deposit, onBack }: { deposit: RubDeposit; onBack?:
 interface DueProps {
   name: string
   deposit: RubDeposit
-  /** Until it lapses. */
+  /** Time until the request lapses: "9:41". */
   left: string | null
 }
 

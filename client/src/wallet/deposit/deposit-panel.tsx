@@ -43,7 +43,7 @@ function Ways({ wallet, need = 0, onClose, onRub }: DepositPanelProps & { wallet
           Не хватает <b>{fmtCoin(need)}</b>. Пополните кошелёк USDT в сети TON или купите монеты за рубли.
         </p>
       )}
-      {/* Most people are offered none. */}
+      {/* Most people are offered no bonus: nobody waits for one, or hears that it failed to load. */}
       <Unasked>
         <DepositBonusToggle />
       </Unasked>

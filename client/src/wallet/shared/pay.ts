@@ -13,7 +13,7 @@ interface Press {
   idemKey: string
   /** Milliseconds since 1970. */
   at: number
-  /** To what, the first time. */
+  /** What the person agreed to with the first press. */
   agreed?: object
 }
 
