@@ -7,8 +7,9 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { type ApiError, api } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
 import { Avatar, Empty, Field, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
-import { COIN, fmtRubExact, fmtVlm, readSum, typedSum } from "@/wallet/shared/money.ts"
+import { COIN, fmtRubExact, fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
+import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import css from "./buy-panel.module.css"
 import { OperatorCard } from "./operator-card.tsx"
 
@@ -78,16 +79,17 @@ export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
 
   return (
     <div className={css.panel}>
+      {/* biome-ignore lint/a11y/noLabelWithoutControl: the control is among the children */}
       <label className={`card ${css.amount}`}>
         <span className="hint">Сумма в рублях</span>
         <span>
-          <input
+          <SumInput
+            className={undefined}
             aria-label="Сумма в рублях"
+            digits={2}
             value={typed}
-            onChange={({ target }) => setTyped(typedSum(target.value, 2))}
+            onChange={setTyped}
             placeholder="0"
-            inputMode="decimal"
-            autoComplete="off"
             maxLength={12}
           />
           ₽

@@ -7,7 +7,8 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { Field, Icon, IconBtn, useToast } from "@/core/ui/kit.ts"
-import { COIN, fmtRubExact, fmtVlm, readSum, typedSum } from "@/wallet/shared/money.ts"
+import { COIN, fmtRubExact, fmtVlm, readSum } from "@/wallet/shared/money.ts"
+import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import { Figures } from "./figures.tsx"
 import { CloseListing, OnlineSwitch } from "./listing-controls.tsx"
 import css from "./listing-editor.module.css"
@@ -82,8 +83,7 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
     onSaved(saved)
   }
   const setPercent = (text: string) => {
-    const next = typedSum(text, 2)
-    change({ percent: (readSum(next) ?? 0) > limits.max_markup_pct ? String(limits.max_markup_pct) : next })
+    change({ percent: (readSum(text) ?? 0) > limits.max_markup_pct ? String(limits.max_markup_pct) : text })
   }
   const setMost = (text: string) => {
     const next = text.replace(/\D/g, "")
@@ -124,24 +124,15 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
         error={errors.amount}
         hint={`Свободно на балансе ${free}. Сумма сразу замораживается. Вернётся, когда снимете объявление, если нет незавершённых сделок и споров.`}
       >
-        <input
-          className="input"
-          inputMode="decimal"
-          autoComplete="off"
+        <SumInput
           placeholder={`от ${limits.min_listing}`}
           value={form.amount}
-          onChange={({ target }) => change({ amount: typedSum(target.value) })}
+          onChange={(amount) => change({ amount })}
         />
       </Field>
       <div className={css.three}>
         <Field label={`Ваш процент, до ${limits.max_markup_pct}%`} error={errors.percent}>
-          <input
-            className="input"
-            inputMode="decimal"
-            autoComplete="off"
-            value={form.percent}
-            onChange={({ target }) => setPercent(target.value)}
-          />
+          <SumInput digits={2} value={form.percent} onChange={setPercent} />
         </Field>
         <Field label="От, ₽">
           <input

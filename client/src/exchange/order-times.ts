@@ -1,6 +1,7 @@
 import type { ServerTime } from "@contract/common.ts"
-import { useEffect, useRef, useState } from "react"
+import { useRef } from "react"
 import { parseServerTime } from "@/core/base/dates.ts"
+import { useTick } from "@/core/hooks/use-tick.ts"
 import { orderTimeMs } from "./shared/p2p-marks.ts"
 
 type Time = ServerTime | null | undefined
@@ -26,13 +27,8 @@ export function formatCountdown(deadline: Time, now: number): string {
  * The device's own clock may be an hour off, and a deadline then long over.
  */
 export function useNowTicker(active: boolean, serverNow: Time): number {
-  const [, tick] = useState(0)
+  useTick(active)
   const answer = useRef({ serverNow, at: performance.now() })
   if (answer.current.serverNow !== serverNow) answer.current = { serverNow, at: performance.now() }
-  useEffect(() => {
-    if (!active) return
-    const timer = setInterval(() => tick((count) => count + 1), 1000)
-    return () => clearInterval(timer)
-  }, [active])
   return orderTimeMs(serverNow) + (active ? performance.now() - answer.current.at : 0)
 }

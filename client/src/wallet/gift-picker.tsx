@@ -9,14 +9,14 @@ import type { ApiError } from "@/core/net/api.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Field, Row, Sheet, Toggle, useToast, Waiting } from "@/core/ui/kit.ts"
-import { Facts } from "./facts.tsx"
 import css from "./gift-picker.module.css"
+import { Facts } from "./shared/facts.tsx"
 import { cutSum, fmtCoin, fromMillionths, lackingOf, millionths, readSum } from "./shared/money.ts"
 import { isNeedVlm } from "./shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
+import { SumField } from "./shared/sum-field.tsx"
 import { Unanswered } from "./shared/unanswered.tsx"
 import { useWallet } from "./shared/use-wallet.ts"
-import { SumField } from "./sum-field.tsx"
 import { usePaymentDraft } from "./use-payment-draft.ts"
 
 const PATH = "/api/gifts/send"
@@ -161,24 +161,24 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
         />
       </div>
       <Facts
-        rows={{
+        boxed
+        of={{
           [`${emoji} ${title}`]: fmtCoin(price_vlm),
           Вложено: attached ? fmtCoin(attached, 6) : undefined,
           Итого: fmtCoin(total, 6),
         }}
-      >
-        <span>
-          {kind === "limited"
-            ? "Лимитированный подарок с номером экземпляра — коллекционный."
-            : "Подарок останется у получателя на профиле."}
-        </span>
-        {balance !== undefined && (
-          <span>
-            На балансе {fmtCoin(cutSum(balance, 6), 6)}
-            {lacking > 0 && <b className={css.lacking}> · не хватает {fmtCoin(lacking, 6)}</b>}
-          </span>
-        )}
-      </Facts>
+      />
+      <p className="hint">
+        {kind === "limited"
+          ? "Лимитированный подарок с номером экземпляра — коллекционный."
+          : "Подарок останется у получателя на профиле."}
+      </p>
+      {balance !== undefined && (
+        <p className="hint">
+          На балансе {fmtCoin(cutSum(balance, 6), 6)}
+          {lacking > 0 && <b className={css.lacking}> · не хватает {fmtCoin(lacking, 6)}</b>}
+        </p>
+      )}
       {!sending && <Unanswered path={PATH} body={gift} />}
       <button type="submit" className="btn primary block" disabled={sending || lacking > 0 || attached === null}>
         {sending ? "Отправляем…" : `Отправить за ${fmtCoin(total, 6)}`}

@@ -3,13 +3,14 @@ import { type FormEvent, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
-import { Facts } from "./facts.tsx"
+import { ShareButtons } from "./share-buttons.tsx"
+import { Facts } from "./shared/facts.tsx"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, readSum } from "./shared/money.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
+import { SumField } from "./shared/sum-field.tsx"
 import { Unanswered } from "./shared/unanswered.tsx"
 import { useRecipient } from "./shared/use-recipient.ts"
 import { useWallet } from "./shared/use-wallet.ts"
-import { ShareButtons, SumField } from "./sum-field.tsx"
 import { usePaymentDraft } from "./use-payment-draft.ts"
 import css from "./wallet.module.css"
 
@@ -158,7 +159,8 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
           }}
         >
           <Facts
-            rows={{
+            boxed
+            of={{
               Кому: `${asked.to.display_name} · @${asked.to.username}`,
               Сумма: fmtCoin(asked.amount, 6),
               Комментарий: asked.note,

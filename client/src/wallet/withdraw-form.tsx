@@ -6,12 +6,13 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Confirm, Field, Row, Segments, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
-import { Facts } from "./facts.tsx"
+import { ShareButtons } from "./share-buttons.tsx"
+import { Facts } from "./shared/facts.tsx"
 import { COIN, cutSum, fmtVlm, fromMillionths, millionths, readSum } from "./shared/money.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
+import { SumField } from "./shared/sum-field.tsx"
 import { checkTonAddress } from "./shared/ton-address.ts"
 import { Unanswered } from "./shared/unanswered.tsx"
-import { ShareButtons, SumField } from "./sum-field.tsx"
 import { TxIcon, type TxTone } from "./tx-icon.tsx"
 import { usePaymentDraft } from "./use-payment-draft.ts"
 import css from "./wallet.module.css"
@@ -160,7 +161,10 @@ function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
             onChange={(event) => type({ address: event.target.value.replace(/\s+/g, "") })}
           />
         </Field>
-        <Facts rows={{ "Комиссия сети": `${fmtVlm(fee, 2)} USDT`, "Придёт на адрес": `${arriving(amount)} USDT` }} />
+        <Facts
+          boxed
+          of={{ "Комиссия сети": `${fmtVlm(fee, 2)} USDT`, "Придёт на адрес": `${arriving(amount)} USDT` }}
+        />
         {!sending && <Unanswered path={PATH} body={{ amount, address }} />}
         <button type="submit" className="btn primary block" disabled={!isReady || sending}>
           {sending ? "…" : "Вывести"}
@@ -178,14 +182,15 @@ function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
           }}
         >
           <Facts
-            rows={{
+            boxed
+            of={{
               Сумма: `${fmtVlm(asked.amount, 2)} USDT`,
               "Придёт на адрес": `${arriving(asked.amount)} USDT`,
             }}
-          >
-            <span>Адрес:</span>
-            <code className={css.address}>{asked.address}</code>
-          </Facts>
+          />
+          <p className={css.target}>
+            Адрес: <code className={css.address}>{asked.address}</code>
+          </p>
           <p className={`hint ${css.warning}`}>Проверьте адрес: отправленное на чужой адрес не вернуть.</p>
         </Confirm>
       )}

@@ -1,6 +1,7 @@
 import type { CallHistoryEntry, CallsReply } from "@contract/calls.ts"
 import { useEffect } from "react"
 import { formatListTime } from "@/core/base/dates.ts"
+import { formatDuration } from "@/core/base/format.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
@@ -15,8 +16,7 @@ const POLL_MS = 20_000
 const LABELS_IN: Record<string, string> = { missed: "Пропущенный", declined: "Отклонён" }
 const LABELS_OUT: Record<string, string> = { missed: "Нет ответа", declined: "Отклонён" }
 
-const fmtCallDuration = (seconds: number): string =>
-  seconds > 0 ? `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}` : ""
+const fmtCallDuration = (seconds: number): string => (seconds > 0 ? formatDuration(seconds) : "")
 
 const FIRST_LETTER = /^./
 /** "18:05", "Пт", "03.09" */

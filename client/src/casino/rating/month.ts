@@ -1,5 +1,5 @@
 import type { RatingSettings } from "@contract/casino.ts"
-import { useEffect, useState } from "react"
+import { useTick } from "@/core/hooks/use-tick.ts"
 
 export const RATING_DEFAULTS: Required<RatingSettings> = { prizes: [500, 300, 200], min_turnover: 300, places: 10 }
 
@@ -23,12 +23,8 @@ export function countdownText(ms: number): string {
 
 /** Drawn anew with every period. */
 export function useNow(period = 1000): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), period)
-    return () => clearInterval(timer)
-  }, [period])
-  return now
+  useTick(true, period)
+  return Date.now()
 }
 
 export const useMonthLeft = () => {

@@ -6,6 +6,7 @@ import { api } from "@/core/net/api.ts"
 import { mediaUrl } from "@/core/net/mirrors.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { LoadError, Toggle } from "@/core/ui/kit.ts"
+import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtVlm } from "@/wallet/shared/money.ts"
 import { CasinoIcon } from "../casino-icon.tsx"
 import { CategoryTabs } from "../catalog/catalog-pages.tsx"
@@ -135,12 +136,10 @@ export function RatingPage({ board, failure, consent }: RatingProps) {
         <div className={css.aside}>
           <section>
             <SectionHead title="Призы" icon="gift" />
-            <dl className={cls(css.box, css.prizes)}>
-              {prizes.map((prize, at) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: the place is what it is
-                <Fact key={at} name={`${at + 1} место`} value={fmtCasinoVlm(prize)} />
-              ))}
-            </dl>
+            <Facts
+              className={css.box}
+              of={prizes.map((prize, at) => ({ label: `${at + 1} место`, value: fmtCasinoVlm(prize) }))}
+            />
           </section>
           <section>
             <SectionHead title="Правила" icon="notes" />

@@ -1,7 +1,8 @@
-import { type PointerEvent, useEffect, useLayoutEffect, useReducer, useRef } from "react"
+import { type PointerEvent, useLayoutEffect, useRef } from "react"
 import { useStore } from "zustand"
 import { canMaskVoice, VOICE_MASKS } from "@/calls/shared/voice-mask.ts"
 import { formatDuration } from "@/core/base/format.ts"
+import { useElapsedSec } from "@/core/hooks/use-elapsed-sec.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
 import { RECORD_LOCK_PX, recordCancelDistance } from "../model/create-recorder.ts"
@@ -15,12 +16,7 @@ const MASKS = [{ id: null, label: "Свой" }, ...VOICE_MASKS]
 
 /** Since that moment, in milliseconds since 1970. */
 function ElapsedClock({ from }: { from: number }) {
-  const [, tick] = useReducer((count: number) => count + 1, 0)
-  useEffect(() => {
-    const timer = setInterval(tick, 500)
-    return () => clearInterval(timer)
-  }, [])
-  return <time>{formatDuration(Math.max(0, Math.floor((Date.now() - from) / 1000)))}</time>
+  return <time>{formatDuration(useElapsedSec(from))}</time>
 }
 
 /** What waits for the person. Not in the field's place: they may be writing there. */

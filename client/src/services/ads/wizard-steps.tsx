@@ -1,11 +1,12 @@
 import type { AdForecast, AdPlace, AdsConfig, CampaignsReply } from "@contract/ads.ts"
 import type { Chat } from "@contract/chat.ts"
-import type { ReactNode } from "react"
 import { fmtInt, pluralRu } from "@/core/base/format.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { Field, Icon, Row, Segments, Spinner, Toggle, useToast } from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
-import { COIN, fmtCoin, typedSum } from "@/wallet/shared/money.ts"
+import { Facts } from "@/wallet/shared/facts.tsx"
+import { COIN, fmtCoin } from "@/wallet/shared/money.ts"
+import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import { AdBubble } from "./ad-bubble.tsx"
 import css from "./ads.module.css"
 import {
@@ -269,14 +270,12 @@ export function AudienceStep({ categories, form, change, subject, forecast }: St
       <div className="card">
         <b>Сейчас в выбранных местах, примерно</b>
         {forecast ? (
-          <dl className={css.facts}>
-            {places.map((place) => (
-              <Fact key={place} name={placeName(place, adult)}>
-                ≈ {fmtInt(volumeOf(forecast, place))} показов в день
-                {place === "channels" && ` · ${fmtInt(forecast.places.channels?.channels)} кан.`}
-              </Fact>
-            ))}
-          </dl>
+          <Facts
+            of={places.map((place) => ({
+              label: placeName(place, adult),
+              value: `≈ ${fmtInt(volumeOf(forecast, place))} показов в день${place === "channels" ? ` · ${fmtInt(forecast.places.channels?.channels)} кан.` : ""}`,
+            }))}
+          />
         ) : (
           <Spinner />
         )}
@@ -300,13 +299,7 @@ export function BudgetStep({ cfg, form, change, subject, plan, balance }: StepPr
   return (
     <>
       <Field label={`Сколько потратить максимум, ${COIN}`}>
-        <input
-          className="input"
-          inputMode="decimal"
-          autoComplete="off"
-          value={form.budget}
-          onChange={({ target }) => change({ budget: typedSum(target.value, CENTS) })}
-        />
+        <SumInput digits={CENTS} value={form.budget} onChange={(budget) => change({ budget })} />
       </Field>
       <fieldset className={`chips ${css.quick}`} aria-label="Сумма">
         {QUICK.map((sum) => (
@@ -365,22 +358,23 @@ export function BudgetStep({ cfg, form, change, subject, plan, balance }: StepPr
 export function CheckStep({ cfg, categories, form, subject, plan }: StepProps) {
   const { places, adult, url } = subject
   const labels = new Map(categories)
+  const topics = form.categories.map((key) => labels.get(key) ?? key).join(", ")
   return (
     <>
       {places.map((place) => (
         <AdPreview key={place} place={place} form={{ ...form, url }} />
       ))}
       <div className="card">
-        <dl className={css.facts}>
-          <Fact name="Куда ведёт">{url}</Fact>
-          <Fact name="Где">{places.map((place) => placeName(place, adult)).join(", ")}</Fact>
-          {places.includes("channels") && (
-            <Fact name="Темы каналов">{form.categories.map((key) => labels.get(key) ?? key).join(", ") || "все"}</Fact>
-          )}
-          <Fact name="Скорость">{speedTitle(form.speed)}</Fact>
-          <Fact name="Максимум">{fmtCoin(plan.budget)}</Fact>
-          {adult && <Fact name="18+">только взрослым</Fact>}
-        </dl>
+        <Facts
+          of={{
+            "Куда ведёт": url,
+            Где: places.map((place) => placeName(place, adult)).join(", "),
+            "Темы каналов": places.includes("channels") && (topics || "все"),
+            Скорость: speedTitle(form.speed),
+            Максимум: fmtCoin(plan.budget),
+            "18+": adult && "только взрослым",
+          }}
+        />
       </div>
       <p className="hint">
         Нельзя: обман, запрещённые товары, чужие бренды без разрешения
@@ -390,15 +384,6 @@ export function CheckStep({ cfg, categories, form, subject, plan }: StepProps) {
           : "Модератор проверит объявление; при отказе деньги вернутся целиком."}
       </p>
     </>
-  )
-}
-
-function Fact({ name, children }: { name: string; children: ReactNode }) {
-  return (
-    <div>
-      <dt>{name}</dt>
-      <dd>{children}</dd>
-    </div>
   )
 }
 

@@ -3,6 +3,7 @@ import { formatWhen } from "@/core/base/dates.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
+import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
 import { handleOf } from "../deals/deal-bits.tsx"
 import css from "./board.module.css"
@@ -60,14 +61,13 @@ export function AttrTable({ listing: { category, attrs } }: { listing: BoardList
   const children = data?.categories.flatMap((top) => top.children ?? [])
   const fields = children?.find(({ key }) => key === category)?.fields
   return (
-    <dl className={css.facts}>
-      {Object.entries(attrs).map(([key, value]) => (
-        <div key={key}>
-          <dt>{fields?.find((field) => field.key === key)?.label ?? key}</dt>
-          <dd>{typeof value === "boolean" ? (value ? "Да" : "Нет") : value}</dd>
-        </div>
-      ))}
-    </dl>
+    <Facts
+      boxed
+      of={Object.entries(attrs).map(([key, value]) => ({
+        label: fields?.find((field) => field.key === key)?.label ?? key,
+        value: typeof value === "boolean" ? (value ? "Да" : "Нет") : value,
+      }))}
+    />
   )
 }
 

@@ -3,6 +3,7 @@ import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { Confirm, useToast } from "@/core/ui/kit.ts"
+import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
 import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
@@ -82,26 +83,18 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
       {error ? (
         <p className="error">{error.message}</p>
       ) : (
-        <dl className={css.facts} aria-busy={!data}>
-          <div>
-            <dt>Товар{qty > 1 && ` × ${qty}`}</dt>
-            <dd>{data ? fmtCoin(data.amount_vlm) : "…"}</dd>
-          </div>
-          <div>
-            <dt>Комиссия Доски{data && ` ${data.fee_bps / 100}%`}</dt>
-            <dd>{data ? fmtCoin(data.fee_vlm) : "…"}</dd>
-          </div>
-          <div className={css.totalRow}>
-            <dt>Итого</dt>
-            <dd>{data ? fmtCoin(data.total_vlm) : "…"}</dd>
-          </div>
-          {data?.price_rub !== null && (
-            <div>
-              <dt>В рублях</dt>
-              <dd>{data ? `≈ ${fmtVlm(data.price_rub)} ₽` : "…"}</dd>
-            </div>
-          )}
-        </dl>
+        <Facts
+          boxed
+          of={[
+            { label: `Товар${qty > 1 ? ` × ${qty}` : ""}`, value: data ? fmtCoin(data.amount_vlm) : "…" },
+            {
+              label: `Комиссия Доски${data ? ` ${data.fee_bps / 100}%` : ""}`,
+              value: data ? fmtCoin(data.fee_vlm) : "…",
+            },
+            { label: "Итого", value: data ? fmtCoin(data.total_vlm) : "…", look: "total" },
+            { label: "В рублях", value: data ? data.price_rub !== null && `≈ ${fmtVlm(data.price_rub)} ₽` : "…" },
+          ]}
+        />
       )}
       {!busy && <Unanswered path={path} body={{ qty }} />}
       <button

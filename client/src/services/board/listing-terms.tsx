@@ -1,6 +1,7 @@
 import type { BoardFees } from "@contract/board.ts"
 import { Field, Row, Segments, Toggle } from "@/core/ui/kit.ts"
-import { fmtCoin, typedSum } from "@/wallet/shared/money.ts"
+import { fmtCoin } from "@/wallet/shared/money.ts"
+import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import css from "./board.module.css"
 import { KIND, KINDS, kindLabel } from "./board-texts.ts"
 import editorCss from "./editor.module.css"
@@ -72,12 +73,11 @@ export function ListingTerms({ form, change, fees, isSaved }: Props) {
       <div className={css.group}>
         <div className={editorCss.money}>
           <Field label="Цена">
-            <input
-              className="input"
-              inputMode="decimal"
+            <SumInput
+              digits={2}
               placeholder={mode === "RUB" ? "₽" : "VLM"}
               value={price}
-              onChange={({ target }) => change({ price: typedSum(target.value, 2) })}
+              onChange={(price) => change({ price })}
             />
           </Field>
           <Segments label="Валюта цены" choices={MODES} value={mode} onChange={(next) => change({ mode: next })} />

@@ -5,8 +5,9 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Field, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
-import { fmtCoin, fmtVlm, fromMillionths, millionths, readSum, typedSum } from "@/wallet/shared/money.ts"
+import { fmtCoin, fmtVlm, fromMillionths, millionths, readSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
+import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import css from "./board.module.css"
 import { paying } from "./paying.ts"
 
@@ -73,12 +74,7 @@ export function PinSheet({ listing: { id, parent, parent_title }, onClose, onPin
             </div>
           )}
           <Field label="Ставка, USDT VLM/день">
-            <input
-              className="input"
-              inputMode="decimal"
-              value={bidText}
-              onChange={({ target }) => setTyped(typedSum(target.value, 2))}
-            />
+            <SumInput digits={2} value={bidText} onChange={setTyped} />
           </Field>
           <Field label={`Дней (до ${data.max_days})`}>
             <input

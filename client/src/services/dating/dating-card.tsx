@@ -62,7 +62,7 @@ export function DatingCard({ card, onGift, onReport, onBlock, onIntro, showIntro
         )}
       </div>
       {!blurred && !isBelow && (
-        <Facts card={card}>
+        <About card={card}>
           {(onGift || (showIntro && onIntro)) && (
             <div className={css.buttons}>
               {onGift && (
@@ -78,7 +78,7 @@ export function DatingCard({ card, onGift, onReport, onBlock, onIntro, showIntro
             </div>
           )}
           {children}
-        </Facts>
+        </About>
       )}
       <Sheet open={isMenuOpen} title={display_name} onClose={() => setMenuOpen(false)}>
         <div className="list">
@@ -108,7 +108,7 @@ function Badges({ card, photo }: { card: DatingProfile; photo: string | undefine
   )
 }
 
-function Facts({ card, children }: { card: DatingProfile; children: ReactNode }) {
+function About({ card, children }: { card: DatingProfile; children: ReactNode }) {
   const { super_message, about, interests = [], height, kids, smoke, alcohol, gifts = [] } = card
   const facts = [
     height && `📏 ${height} см`,

@@ -11,6 +11,7 @@ import { useSettled } from "@/core/ui/use-settled.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+import { SumField, SumInput } from "@/wallet/shared/sum-field.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import { useRecipient } from "@/wallet/shared/use-recipient.ts"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
@@ -228,13 +229,12 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
                 aria-label={`Название этапа ${index + 1}`}
                 onChange={({ target }) => changeStage(index, { title: target.value })}
               />
-              <input
-                className="input"
-                inputMode="decimal"
+              <SumInput
+                digits={AMOUNT_DIGITS}
                 value={stage.amount}
                 placeholder="VLM"
                 aria-label={`Сумма этапа ${index + 1}`}
-                onChange={({ target }) => changeStage(index, { amount: typedSum(target.value, AMOUNT_DIGITS) })}
+                onChange={(amount) => changeStage(index, { amount })}
               />
               {stages.length > LEAST_STAGES && (
                 <IconBtn
@@ -261,24 +261,13 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
           </p>
         </div>
       ) : (
-        <div className={css.group}>
-          <Field label="Сумма">
-            <span className={css.amount}>
-              <input
-                className="input"
-                inputMode="decimal"
-                value={amount}
-                placeholder="0"
-                onChange={({ target }) => change({ amount: typedSum(target.value, AMOUNT_DIGITS) })}
-              />
-              <span>USDT VLM</span>
-            </span>
-          </Field>
-          <p className="hint">
-            Доступно {fmtVlm(balance, AMOUNT_DIGITS)} USDT VLM
-            {fee !== null && ` · комиссия ${fmtDealAmount(fee)}`}
-          </p>
-        </div>
+        <SumField
+          label="Сумма"
+          digits={AMOUNT_DIGITS}
+          value={amount}
+          onChange={(amount) => change({ amount })}
+          hint={`Доступно ${fmtVlm(balance, AMOUNT_DIGITS)} USDT VLM${fee === null ? "" : ` · комиссия ${fmtDealAmount(fee)}`}`}
+        />
       )}
 
       {lacking > 0 && (

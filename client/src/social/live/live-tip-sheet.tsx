@@ -1,8 +1,9 @@
 import { type FormEvent, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Icon, Segments, Sheet } from "@/core/ui/kit.ts"
-import { COIN, cutSum, fmtVlm, readSum, typedSum } from "@/wallet/shared/money.ts"
+import { COIN, cutSum, fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
+import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import css from "./live.module.css"
 
@@ -48,13 +49,7 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
           value={readSum(amount) ?? 0}
           onChange={(preset) => setAmount(String(preset))}
         />
-        <input
-          className="input"
-          inputMode="decimal"
-          aria-label="Сумма"
-          value={amount}
-          onChange={(event) => setAmount(typedSum(event.target.value))}
-        />
+        <SumInput aria-label="Сумма" value={amount} onChange={setAmount} />
         <input
           className="input"
           maxLength={TEXT_MAX}

@@ -1,6 +1,7 @@
 import { cls } from "@/core/ui/cls.ts"
 import { Segments } from "@/core/ui/kit.ts"
 import { COIN, fmtCoin, fmtRubExact } from "../shared/money.ts"
+import { SumField } from "../shared/sum-field.tsx"
 import css from "./deposit.module.css"
 import type { RubQuoteState, Unit } from "./use-rub-quote.ts"
 
@@ -18,17 +19,7 @@ export function RubQuote({ state }: { state: RubQuoteState }) {
   return (
     <div className={css.quote}>
       <Segments label="Валюта суммы" choices={UNITS} value={unit} onChange={choose} />
-      <label className={cls("input", css.amount)}>
-        <input
-          inputMode="decimal"
-          autoComplete="off"
-          aria-label="Сумма"
-          placeholder="0"
-          value={text}
-          onChange={(event) => type(event.target.value)}
-        />
-        <span>{unit === "rub" ? "₽" : COIN}</span>
-      </label>
+      <SumField aria-label="Сумма" unit={unit === "rub" ? "₽" : COIN} value={text} onChange={type} />
       <p className={css.other}>
         {quote && (unit === "rub" ? `Придёт ${fmtCoin(quote.vlm)}` : `К оплате ${fmtRubExact(quote.rub)}`)}
       </p>

@@ -3,7 +3,7 @@ import { useEffect } from "react"
 import { sleep } from "@/core/base/async.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { readSum, typedSum } from "../shared/money.ts"
+import { readSum } from "../shared/money.ts"
 import { usePaymentDraft } from "../use-payment-draft.ts"
 
 export type Unit = "rub" | "vlm"
@@ -50,7 +50,7 @@ export function useRubQuote(methodKey: string, need: number) {
     isOutside: quote !== null && !isWithin,
     /** Asks for the request that was typed here. */
     pay: draft.pay,
-    type: (typed: string) => draft.type({ text: typedSum(typed) }),
+    type: (text: string) => draft.type({ text }),
     choose(next: Unit) {
       if (next === unit) return
       draft.type({ unit: next, text: quote ? String(quote[next]) : text })

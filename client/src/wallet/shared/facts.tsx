@@ -5,19 +5,30 @@ import css from "./facts.module.css"
 interface Fact {
   label: string
   value: ReactNode
-  look?: "amber"
+  look?: "amber" | "total"
+}
+
+interface Props {
+  /** Lines, or values by their names; what has no value is left out. */
+  of: Fact[] | Record<string, ReactNode>
+  /** On a ground of their own. */
+  boxed?: boolean
+  className?: string
 }
 
 /** Names and what they stand for, a line each. */
-export function Facts({ of, className }: { of: Fact[]; className?: string }) {
+export function Facts({ of, boxed, className }: Props) {
+  const lines: Fact[] = Array.isArray(of) ? of : Object.entries(of).map(([label, value]) => ({ label, value }))
   return (
-    <dl className={cls(css.facts, className)}>
-      {of.map(({ label, value, look }) => (
-        <div key={label}>
-          <dt>{label}</dt>
-          <dd className={look && css[look]}>{value}</dd>
-        </div>
-      ))}
+    <dl className={cls(css.facts, boxed && css.boxed, className)}>
+      {lines
+        .filter(({ value }) => value || value === 0)
+        .map(({ label, value, look }) => (
+          <div key={label} className={look && css[look]}>
+            <dt>{label}</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
     </dl>
   )
 }

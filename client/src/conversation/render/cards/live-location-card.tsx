@@ -1,6 +1,7 @@
-import { useEffect, useReducer, useSyncExternalStore } from "react"
+import { useSyncExternalStore } from "react"
 import { formatTime, parseServerTime } from "@/core/base/dates.ts"
 import { isSharingLiveHere, stopLiveLocation, subscribeLiveSharing } from "@/core/chats/live-location.ts"
+import { useTick } from "@/core/hooks/use-tick.ts"
 import { type ChatKey, decryptPayload } from "@/core/vault/chat-keys.ts"
 import { hasPosition } from "../../engine/map-links.ts"
 import { type ChatMessage, hasServerId, type LocationPayload } from "../../shared/message.ts"
@@ -36,11 +37,7 @@ interface Props {
 
 /** Where somebody is, for as long as they let it be seen. */
 export function LiveLocationCard({ msg, payload, chatKey, mine }: Props) {
-  const [, redraw] = useReducer((count: number) => count + 1, 0)
-  useEffect(() => {
-    const timer = setInterval(redraw, REDRAW_MS)
-    return () => clearInterval(timer)
-  }, [])
+  useTick(true, REDRAW_MS)
   const id = hasServerId(msg) ? msg.id : 0
   const sendsHere = useSyncExternalStore(subscribeLiveSharing, () => isSharingLiveHere(id))
 
