@@ -27,6 +27,14 @@ test("a notification is answered in the chat, or gives the text back", async () 
   const chat = await createChatActions(() => ({ user: me.user, chats }) as never, sync).createDirect(friend.user)
 
   const stop = installQuickReply(() => chats)
+  // The service takes the words, and something else answers for it.
+  const { fetch } = window
+  window.fetch = async (...request) => {
+    await fetch(...request)
+    return Response.json({ ok: true })
+  }
+  await window.__vmQuickReply!(String(chat.id), "Уже еду", "tag-0")
+  window.fetch = fetch
   await window.__vmQuickReply!(String(chat.id), "Уже еду", "tag-1")
   await window.__vmQuickReply!(999, "Никому", "tag-2")
   // As after a start behind the PIN.
@@ -34,6 +42,7 @@ test("a notification is answered in the chat, or gives the text back", async () 
   forgetKeys()
   await window.__vmQuickReply!(chat.id, "Под замком", "tag-3")
   expect(shell.callsOf("NotifyBridge.replyDone")).toEqual([
+    { tag: "tag-0", chat_id: String(chat.id), ok: false, text: "Уже еду" },
     { tag: "tag-1", chat_id: String(chat.id), ok: true },
     { tag: "tag-2", chat_id: "999", ok: false, text: "Никому" },
     { tag: "tag-3", chat_id: String(chat.id), ok: false, text: "Под замком" },

@@ -1,6 +1,9 @@
 import type { Chat } from "@contract/chat.ts"
+import type { MessageReply } from "@contract/message.ts"
 import { notifyBridge } from "../native/native.ts"
-import { api, newSendId } from "../net/api.ts"
+import { ApiError, api, newSendId } from "../net/api.ts"
+import { oneEffect } from "../net/one-effect.ts"
+import { NO_ANSWER } from "../net/transport.ts"
 import { encryptPayload, fetchChatKey, hasChatKey } from "../vault/chat-keys.ts"
 import { isDeviceLocked } from "../vault/key-store.ts"
 
@@ -11,9 +14,7 @@ declare global {
   }
 }
 
-async function send(chat: Chat | undefined, text: string) {
-  if (!chat || chat.type === "channel") throw new Error("no chat to answer in")
-  const client_id = newSendId()
+async function send(chat: Chat, text: string, client_id: string) {
   let body: Record<string, unknown> = { type: "text", content: text, client_id }
   if (chat.type !== "bot" || (await hasChatKey(chat.id))) {
     // The key would wait for the PIN, for hours perhaps, and the shell with it.
@@ -23,19 +24,24 @@ async function send(chat: Chat | undefined, text: string) {
     const content = encryptPayload(key, { t: "text", text })
     body = { type: "e2e", content, key_version: key.version || 1, client_id }
   }
-  await api(`/api/chats/${chat.id}/messages`, { method: "POST", body })
+  const { message } = await api<Partial<MessageReply>>(`/api/chats/${chat.id}/messages`, { method: "POST", body })
+  // Something else has answered in the service's place.
+  if (!message?.id) throw new ApiError(NO_ANSWER)
 }
 
 /** Lets the phone shell's notifications answer a chat, until the returned function is called. */
 export function installQuickReply(getChats: () => Chat[]): () => void {
   const bridge = notifyBridge()
   if (!bridge) return () => {}
+  // Only the answer may have been lost: given back and sent again, the words arrive once.
+  const once = oneEffect(newSendId)
 
   const reply = async (chatId: number | string, text: string, tag: string) => {
     const chat = getChats().find(({ id }) => String(id) === String(chatId))
     const done = { tag, chat_id: String(chatId) }
     try {
-      await send(chat, text)
+      if (!chat || chat.type === "channel") throw new Error("no chat to answer in")
+      await once([chatId, text], (sendId) => send(chat, text, sendId))
     } catch {
       // The shell gives the text back to the person.
       return bridge.replyDone({ ...done, ok: false, text }).catch(() => {})
