@@ -1,5 +1,6 @@
 import type { MessageReply } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
+import { messageOf } from "@/core/chats/message-of.ts"
 import { api } from "@/core/net/api.ts"
 import { encryptPayload } from "@/core/vault/chat-keys.ts"
 import { mapMessage } from "../shared/decode.ts"
@@ -7,7 +8,6 @@ import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
 import { changeMessage, replaceMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
-import { messageOf } from "./wire-fields.ts"
 
 /** By message. Side by side, the older of two quick edits could arrive last and stay. */
 const editLines = new Map<number | string, ReturnType<typeof runSerial>>()

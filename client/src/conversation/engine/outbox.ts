@@ -3,6 +3,7 @@ import { runSerial, withLock } from "@/core/base/async.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
+import { messageOf } from "@/core/chats/message-of.ts"
 import { ApiError, api } from "@/core/net/api.ts"
 import { NO_CONNECTION } from "@/core/net/transport.ts"
 import { uploadCancelled, withLimit } from "@/core/net/uploads.ts"
@@ -24,7 +25,6 @@ import {
   outboxRemove,
 } from "./outbox-store.ts"
 import { RESUMABLE_UPLOAD_MIN, resumableUpload } from "./resumable-upload.ts"
-import { messageOf } from "./wire-fields.ts"
 
 // Everything sealed goes out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't
 // wait for files, which have a line of their own.

@@ -1,12 +1,13 @@
 import type { MessageReply } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
+import { messageOf } from "@/core/chats/message-of.ts"
 import { ApiError, api } from "@/core/net/api.ts"
 import { hasChatKey } from "@/core/vault/chat-keys.ts"
 import type { ConversationActions, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
 import { prepareMedia } from "./prepare-media.ts"
 import type { Uploads } from "./uploads.ts"
-import { formFields, messageOf, paidPostFields, wireFields } from "./wire-fields.ts"
+import { formFields, paidPostFields, wireFields } from "./wire-fields.ts"
 
 /** Sends of bot chats and channels, which carry plain messages. They show what the server has taken, and nothing before. */
 export function createPlainSending(chat: OpenChat, { track }: Uploads) {

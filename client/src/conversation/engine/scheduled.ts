@@ -1,5 +1,6 @@
 import type { MessageReply } from "@contract/message.ts"
 import type { ScheduledListReply, ScheduledMessage, ScheduledReply } from "@contract/scheduled.ts"
+import { messageOf } from "@/core/chats/message-of.ts"
 import { ApiError, api, newSendId } from "@/core/net/api.ts"
 import { NO_ANSWER } from "@/core/net/transport.ts"
 import { decryptPayload, encryptPayload } from "@/core/vault/chat-keys.ts"
@@ -13,7 +14,7 @@ import type { OpenChat } from "./open-chat.ts"
 import { rerun } from "./rerun.ts"
 import type { SealedSend } from "./sealed-send.ts"
 import type { Uploads } from "./uploads.ts"
-import { formFields, messageOf, wireFields } from "./wire-fields.ts"
+import { formFields, wireFields } from "./wire-fields.ts"
 
 const byTime = (a: ScheduledMessage, b: ScheduledMessage) =>
   a.send_at === b.send_at ? a.id - b.id : a.send_at < b.send_at ? -1 : 1

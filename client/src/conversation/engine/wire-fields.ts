@@ -1,6 +1,3 @@
-import type { Message, MessageReply } from "@contract/message.ts"
-import { ApiError } from "@/core/net/api.ts"
-import { NO_ANSWER } from "@/core/net/transport.ts"
 import type { NextAccess } from "../shared/next-access.ts"
 import type { SendOptions } from "./conversation.ts"
 
@@ -27,9 +24,3 @@ export const wireFields = ({ replyToId, topicId, forwardFrom, mentions, mentionA
 
 export const paidPostFields = (access?: NextAccess | null) =>
   access?.price ? { access_price: access.price } : access?.subs ? { access_subs: true } : {}
-
-/** Without a message the service hasn't answered: what was sent must not be given up for it. */
-export function messageOf({ message }: Partial<MessageReply>): Message {
-  if (typeof message?.id !== "number") throw new ApiError(NO_ANSWER)
-  return message
-}

@@ -138,7 +138,7 @@ export async function readParts(...answer: Parameters<typeof partsOf>): Promise<
 
 const LONG_TEXT = 1_000_000
 
-/** A page in place of the service's answer: something between here and there answers for it, whatever its status. */
+/** Words in place of the service's JSON: something between here and there answers for it, whatever its status. */
 export const FOREIGN_PAGE: Record<string, unknown> = {}
 
 /** An empty or unreadable text counts as an empty object. */
@@ -146,7 +146,7 @@ export function parseBody(text: string): Record<string, unknown> {
   try {
     return (JSON.parse(text) as Record<string, unknown> | null) ?? {}
   } catch {
-    return /^\s*</.test(text) ? FOREIGN_PAGE : {}
+    return text.trim() ? FOREIGN_PAGE : {}
   }
 }
 

@@ -1,9 +1,9 @@
 import type { Chat } from "@contract/chat.ts"
 import type { MessageReply } from "@contract/message.ts"
+import { messageOf } from "../chats/message-of.ts"
 import { notifyBridge } from "../native/native.ts"
-import { ApiError, api, newSendId } from "../net/api.ts"
+import { api, newSendId } from "../net/api.ts"
 import { oneEffect } from "../net/one-effect.ts"
-import { NO_ANSWER } from "../net/transport.ts"
 import { encryptPayload, fetchChatKey, hasChatKey } from "../vault/chat-keys.ts"
 import { isDeviceLocked } from "../vault/key-store.ts"
 
@@ -24,9 +24,7 @@ async function send(chat: Chat, text: string, client_id: string) {
     const content = encryptPayload(key, { t: "text", text })
     body = { type: "e2e", content, key_version: key.version || 1, client_id }
   }
-  const { message } = await api<Partial<MessageReply>>(`/api/chats/${chat.id}/messages`, { method: "POST", body })
-  // Something else has answered in the service's place.
-  if (!message?.id) throw new ApiError(NO_ANSWER)
+  messageOf(await api<MessageReply>(`/api/chats/${chat.id}/messages`, { method: "POST", body }))
 }
 
 /** Lets the phone shell's notifications answer a chat, until the returned function is called. */

@@ -1,6 +1,8 @@
+import type { MessageReply } from "@contract/message.ts"
 import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
+import { messageOf } from "@/core/chats/message-of.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import { encryptPayload, fetchChatKey } from "@/core/vault/chat-keys.ts"
@@ -32,9 +34,9 @@ export async function sendStoryReply(
     const story = { kind, ...(part && { text: part }), ...(reaction && { reaction }) }
     return { content: encryptPayload(key, { t: "text", text, story }), key_version: Math.max(key.version, 1) }
   }
-  const send = (client_id: string, sealed: Awaited<ReturnType<typeof seal>>) => {
+  const send = async (client_id: string, sealed: Awaited<ReturnType<typeof seal>>) => {
     const body = { type: "e2e", ...sealed, client_id }
-    return api(`/api/chats/${chat.id}/messages`, { method: "POST", body, idemKey: client_id })
+    messageOf(await api<MessageReply>(`/api/chats/${chat.id}/messages`, { method: "POST", body, idemKey: client_id }))
   }
   await once([app.getState().user.id, id, text, reaction], send, seal)
 }
