@@ -231,6 +231,24 @@ test("two tabs that send what waits at the same moment send it once, oldest firs
   await agree(other, boris)
 })
 
+test("what another tab has sent while this one slept is no longer on its way here, though it lies pages back", async ({
+  pair,
+}) => {
+  const { anna, boris, chatId } = await pair()
+  await anna.evaluate(() => window.vm.store.stop())
+  await anna.route("**/messages", (route) => route.abort())
+  await say(anna, "из метро")
+  const other = await openTab(anna)
+  await openChat(other, chatId)
+  await other.evaluate(() => window.talk.flushOutbox())
+  await expect.poll(() => lines(boris)).toContain("из метро")
+  const words = Array.from({ length: 70 }, (_, i) => `${i + 1}`)
+  await say(boris, ...words)
+  await allRoutesEnd(anna)
+  await anna.evaluate(() => window.vm.store.start())
+  await shows(anna, words.slice(10))
+})
+
 test("files that another tab is sending aren't overtaken", async ({ withoutService, pair }) => {
   const { anna, boris, chatId } = await pair()
   const other = await openTab(anna)

@@ -1,6 +1,7 @@
 import { latest } from "@/core/base/async.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { onLook } from "@/core/chats/looking.ts"
+import { removeMessages } from "@/core/chats/remove-messages.ts"
 import { holdChatKey } from "./chat-key.ts"
 import type { Conversation, ConversationActions } from "./conversation.ts"
 import { removeExpired } from "./expiry.ts"
@@ -52,9 +53,13 @@ export function createConversation(options: OpenChatOptions): Conversation {
     async reload() {
       if (store.getState().loading) return false
       void later.load()
+      const delivered = await sealed.findDelivered()
       const loaded = await history.catchUp()
-      if (loaded) marks.markSeen()
-      else history.markOffline()
+      if (!loaded) history.markOffline()
+      else {
+        chat.change((list) => removeMessages(list, (id) => delivered.includes(id)))
+        marks.markSeen()
+      }
       return loaded
     },
     reloadFromScratch: history.reloadFromScratch,

@@ -259,6 +259,19 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       else changeCopy(sendId, { pending: false, failed: failed || NOT_SENT, netFail: false })
     },
 
+    /**
+     * The copies that nothing waits for any more: another tab has sent them, and this one didn't hear of it. A page asked
+     * for afterwards begins with their messages, or after them.
+     */
+    async findDelivered(): Promise<(number | string)[]> {
+      const copies = chat.store
+        .getState()
+        .messages.filter((message) => !hasServerId(message) && !letters.has(message.client_id ?? ""))
+      if (copies.length === 0) return []
+      const waiting = new Set((await outboxList(chat.id)).map(({ client_id }) => client_id))
+      return copies.filter(({ client_id = "" }) => !waiting.has(client_id)).map(({ id }) => id)
+    },
+
     /** Shows what still waits on this device from before. */
     async restoreWaiting(): Promise<void> {
       for (const { copy } of letters.values()) if (copy.chat_id === chat.id) show(copy)
