@@ -183,6 +183,9 @@ async function postRefresh(token: string): Promise<{ status: number; reply: Part
   }
 }
 
+const LOCK = "vm-refresh"
+const STORAGE_MS = 300
+
 async function refresh(): Promise<string | null> {
   let atOnce = true
   for (const wait of [0, 1500, 4000]) {
@@ -231,12 +234,28 @@ async function refresh(): Promise<string | null> {
   return null
 }
 
+/** Another tab was at it. What it has stored reaches this one a moment after the lock. */
+async function refreshAfterOthers(): Promise<string | null> {
+  for (const end = performance.now() + STORAGE_MS; performance.now() < end; await sleep(10)) {
+    const shared = takeSharedToken()
+    if (shared) return shared
+  }
+  return refresh()
+}
+
+async function refreshInTurn(): Promise<string | null> {
+  const { locks } = globalThis.navigator ?? {}
+  if (!locks) return refresh()
+  const first = await locks.request(LOCK, { ifAvailable: true }, async (lock) => lock && { token: await refresh() })
+  return first ? first.token : withLock(LOCK, refreshAfterOthers)
+}
+
 let refreshing: Promise<string | null> | null = null
 
 /** A fresh access token, or null. One refresh at a time across all tabs, and its token is for all of them. */
 export function refreshSession(): Promise<string | null> {
   if (!refreshing && !isSignedIn()) return Promise.resolve(null)
-  refreshing ??= withLock("vm-refresh", refresh).finally(() => {
+  refreshing ??= refreshInTurn().finally(() => {
     refreshing = null
   })
   return refreshing
