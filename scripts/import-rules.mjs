@@ -10,6 +10,10 @@ const ORDERS = {
   "client/src/social": "shared people list folders channels comments info live reports stories",
   "client/src/calls": "shared media one group screen",
   "client/src/conversation": "shared engine model stickers render editor composer screen",
+  "client/src/account": "shared referral approvals qr entry settings",
+  "client/src/wallet": "shared deposit",
+  "client/src/services": "shared profile ads deals board dating gifts bots hub",
+  "client/src/casino": "catalog status legal frame bets bonus rating home cabinet site",
   service: "base people chats social account calls wallet exchange market casino",
 }
 

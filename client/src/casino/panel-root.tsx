@@ -18,6 +18,8 @@ import { LiveFeed } from "./bets/live-feed.tsx"
 import { ActiveBonusCards, BonusesPage } from "./bonus/bonus-cards.tsx"
 import { BonusPanel, type BonusPanelProps, FreeSpinsBar } from "./bonus/bonus-panel.tsx"
 import { DepositBonusToggle } from "./bonus/deposit-bonus-toggle.tsx"
+import { CabinetTabs } from "./cabinet/cabinet-tabs.tsx"
+import { CasinoProfile } from "./cabinet/profile-page.tsx"
 import { CasinoIcon } from "./casino-icon.tsx"
 import { CrashPage, LivePage, SlotsPage } from "./catalog/catalog-pages.tsx"
 import { SectionHead } from "./catalog/section-head.tsx"
@@ -31,12 +33,10 @@ import { LegalLinks } from "./legal/legal-links.tsx"
 import css from "./panel.module.css"
 import { decidePlay, type PlayMode } from "./play-rules.ts"
 import { LeaderboardPage } from "./rating/rating.tsx"
-import { CabinetTabs } from "./site/cabinet-tabs.tsx"
-import { CasinoProfile } from "./site/profile-page.tsx"
 import { VipPage } from "./status/status.tsx"
 import { useCasinoData } from "./use-casino-data.ts"
 
-const ReferralPage = lazyScreen(() => import("./site/referral-page.tsx").then((m) => m.ReferralPage))
+const ReferralPage = lazyScreen(() => import("./cabinet/referral-page.tsx").then((m) => m.ReferralPage))
 
 const PANEL_TABS = [
   { id: "home", label: "Главная", icon: "home" },

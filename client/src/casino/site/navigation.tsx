@@ -7,6 +7,7 @@ import { LEVELS } from "@/core/ui/overlays.ts"
 import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
 import { CasinoLogo } from "../catalog/casino-logo.tsx"
 import { toneStyle } from "../catalog/catalog-pages.tsx"
+import { newsCount } from "../catalog/news-count.tsx"
 import { CasinoLink, fmtCasinoVlm, useCasino } from "../context.tsx"
 import { CASINO_CATEGORIES } from "../games.ts"
 import { LEGAL_IDS } from "../legal/documents.ts"
@@ -15,8 +16,6 @@ import { Bar, StatusEmblem } from "../status/status.tsx"
 import { GuestButtons } from "./header.tsx"
 import css from "./navigation.module.css"
 import { isPressed } from "./popup.tsx"
-
-export const newsCount = (count: number) => count > 0 && <span className="badge">{count > 9 ? "9+" : count}</span>
 
 export function SideActions() {
   const { user, cashier } = useCasino()

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, useToast } from "@/core/ui/kit.ts"
 import { isDealShown } from "@/exchange/shared/shown-deals.ts"
+import { newsCount } from "../catalog/news-count.tsx"
 import css from "./header.module.css"
 import { Popup } from "./popup.tsx"
 
@@ -60,7 +61,7 @@ export function P2PBell({ onOpenDeal }: { onOpenDeal: (orderId: number) => void 
       face={
         <>
           <Icon name="bell" size={20} />
-          {unread > 0 && <span className="badge">{unread > 9 ? "9+" : unread}</span>}
+          {newsCount(unread)}
         </>
       }
     >

@@ -2,9 +2,9 @@ import type { WalletRecord } from "@contract/wallet.ts"
 import { useState } from "react"
 import { Waiting } from "@/core/ui/kit.ts"
 import { P2PDesk } from "@/screens.ts"
+import css from "../cabinet/cabinet.module.css"
+import { CabinetTabs } from "../cabinet/cabinet-tabs.tsx"
 import { CasinoIcon } from "../casino-icon.tsx"
-import css from "./cabinet.module.css"
-import { CabinetTabs } from "./cabinet-tabs.tsx"
 
 const P2P_STEPS = [
   { icon: "users", title: "Выберите продавца", text: "Курс, лимиты и способы оплаты задаёт сам продавец." },

@@ -1,6 +1,6 @@
 import type { CasinoReferral, ReferralCabinet, ReferrerInfo } from "@contract/partners.ts"
 import { useEffect, useState } from "react"
-import { canShare, shareText } from "@/core/native/share.ts"
+import { canShare } from "@/core/native/share.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { Icon, useToast } from "@/core/ui/kit.ts"
 import { SectionHead } from "../catalog/section-head.tsx"
@@ -13,6 +13,7 @@ import { Figures } from "./figures.tsx"
 import { PartnerCabinet } from "./partner-cabinet.tsx"
 import { PromoCodes } from "./promo-codes.tsx"
 import css from "./referral.module.css"
+import { shareLink } from "./share-link.ts"
 
 const COPIED_MS = 1600
 
@@ -22,16 +23,8 @@ interface Props {
   onChanged: () => void
 }
 
-/** Shares the text; where that can't be done, the link is copied. */
-export function useShareLink(): (text: string, copy: () => unknown) => Promise<void> {
-  return async (text, copy) => {
-    if (!(await shareText({ title: "Vellomirk Casino", text }))) await copy()
-  }
-}
-
 function Invitation({ r, link }: { r: CasinoReferral; link: string }) {
   const toast = useToast()
-  const share = useShareLink()
   const [isCopied, setCopied] = useState(false)
   useEffect(() => {
     if (!isCopied) return
@@ -56,7 +49,7 @@ function Invitation({ r, link }: { r: CasinoReferral; link: string }) {
             type="button"
             className="btn ghost"
             onClick={() =>
-              void share(
+              void shareLink(
                 `Играю в Vellomirk Casino — присоединяйся: ${link}\nПри регистрации укажи, кто пригласил: @${r.handle}`,
                 copy,
               )

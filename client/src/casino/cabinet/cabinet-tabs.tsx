@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef } from "react"
 import { CasinoIcon } from "../casino-icon.tsx"
 import catalog from "../catalog/catalog.module.css"
+import { newsCount } from "../catalog/news-count.tsx"
 import { CasinoLink, useCasino } from "../context.tsx"
-import { newsCount } from "./navigation.tsx"
 
 const CABINET_TABS = [
   { id: "profile", label: "Профиль", icon: "user" },

@@ -8,7 +8,7 @@ import { cls } from "@/core/ui/cls.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { askConfirm, Field, Icon, IconBtn, useToast } from "@/core/ui/kit.ts"
 import css from "./referral.module.css"
-import { useShareLink } from "./referral-page.tsx"
+import { shareLink } from "./share-link.ts"
 
 const MOST_ACTIVE = 20
 
@@ -114,10 +114,9 @@ export function PromoCodes({ codes, onCab }: Props) {
 
 function Code({ code: { code, label, active, registered, link }, busy, onOff }: CodeProps) {
   const toast = useToast()
-  const share = useShareLink()
   const copy = () => copyAndTell(toast, link, "Ссылка скопирована")
   const invite = () =>
-    share(
+    shareLink(
       `Vellomirk Casino — приветственное колесо: до 250 USDT VLM или до 200 фриспинов. Скачай по ссылке: ${link}\nПромокод ${code} — введи его при первом входе в Казино.`,
       copy,
     )
