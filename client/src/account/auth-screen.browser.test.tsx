@@ -79,6 +79,29 @@ test("an account whose answer was lost is there at the next press, with its reco
   expect(await api("/api/me")).toMatchObject({ user: { identity_pub: myIdentityPub() } })
 })
 
+test("a layer that was closed goes on where it was: with what was typed, and with the account that it had made", async () => {
+  const onAuth = vi.fn()
+  const open = () => render(<AuthScreen initialTab="register" onAuth={onAuth} onClose={() => void cleanup()} />)
+  await open()
+  await fillForm()
+  const lossy = loseAnswer("/api/auth/register")
+  await button("Создать аккаунт").click()
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Нет соединения с сервером")
+  lossy.mockRestore()
+  await button("Закрыть").click()
+
+  await open()
+  await expect.element(field("Почта")).toHaveValue("anna@example.com")
+  for (const name of [/^Пароль/, "Повторите пароль"]) {
+    await expect.element(field(name)).toHaveValue("")
+    await field(name).fill("Дождь в Туле")
+  }
+  await field("Я не робот").click()
+  await button("Создать аккаунт").click()
+  await button("Я сохранил код").click()
+  await expect.poll(() => onAuth).toHaveBeenCalledOnce()
+})
+
 test("a sign-in whose answer was lost leaves no second session behind, nor does one made anew", async () => {
   const { login, password } = await newPerson(getBase())
   const onAuth = vi.fn()

@@ -5,10 +5,11 @@ import { createPortal } from "react-dom"
 import { APP_NAME, LOGIN_CAPTCHA, REVIEW_MODE } from "@/core/base/config.ts"
 import { isDesktop, isNative } from "@/core/base/platform.ts"
 import { readKey } from "@/core/base/storage.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
-import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { parseQrLogin } from "@/core/links/qr-login.ts"
 import { hasHumanCheck } from "@/core/native/native.ts"
+import { oneEffect } from "@/core/net/one-effect.ts"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
 import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
 import { Logo } from "@/core/ui/logo.tsx"
@@ -56,6 +57,12 @@ interface Props {
   onClose?: () => void
 }
 
+/** Of a layer that was closed: opened again, it goes on there. */
+let left: { form: EntryForm; once: ReturnType<typeof oneEffect> } | undefined
+onAccountWipe(() => {
+  left = undefined
+})
+
 export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClose }: Props) {
   const [tab, setTab] = useState<Tab>("login")
   const [qrLink] = useState(() => (/^\/qr\/?$/.test(location.pathname) ? parseQrLogin(location.href) : null))
@@ -69,6 +76,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
     repeat: "",
     invitedBy: readKey("vm_ref") ?? "",
     terms: false,
+    ...(onClose && left?.form),
   }))
   const [shown, setShown] = useState(false)
   const [withCode, setWithCode] = useState(false)
@@ -92,7 +100,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   /** The error, or the box that asks to allow the sign-in elsewhere. */
   const news = useRef<HTMLDivElement>(null)
   const isMounted = useMounted()
-  const once = useOneEffect()
+  const [once] = useState(() => (onClose && left?.once) || oneEffect())
 
   const busy = stage !== null
   const withCaptcha = tab === "register" ? onWeb : captchaAsked || LOGIN_CAPTCHA
@@ -130,6 +138,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
 
   const finish = async ({ reply, identity }: Entry) => {
     await startSession(reply, identity)
+    left = undefined
     onAuth(reply.user)
   }
 
@@ -333,7 +342,14 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
     </div>
   )
 
-  if (onClose) return <AuthLayer onClose={leavable ? onClose : undefined}>{card}</AuthLayer>
+  if (onClose) {
+    const close = () => {
+      // Somebody else may open it next.
+      left = { form: { ...form, password: "", repeat: "", recoveryCode: "" }, once }
+      onClose()
+    }
+    return <AuthLayer onClose={leavable ? close : undefined}>{card}</AuthLayer>
+  }
   return (
     <div className={css.screen}>
       {!isNative && !newCode && <SiteBar tab={tab} onTab={switchTo} canRegister={canRegister} disabled={busy} />}
