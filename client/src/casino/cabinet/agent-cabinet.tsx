@@ -72,6 +72,7 @@ export function AgentCabinet({ agent, ordinary, onCab }: Props) {
       </p>
       <Figures of={figures} />
       <Facts
+        className={css.sums}
         of={[
           { label: `GGR игроков партнёров за ${month}`, value: fmtCasinoVlm(ggr) },
           ...(carry < 0 ? [{ label: "Минус прошлых месяцев", value: fmtCasinoVlm(carry) }] : []),

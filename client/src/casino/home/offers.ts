@@ -43,17 +43,21 @@ const prizesOf = ({ rating }: CasinoContextValue) => ratingSettings(rating).priz
 const present = <T>(...items: (T | false | null | undefined | 0)[]) => items.filter((item): item is T => Boolean(item))
 
 export function casinoBanners(casino: CasinoContextValue): CasinoBanner[] {
-  const { offers, jackpot, refPct } = casino
+  const { offers, jackpot, refPct, bonusState } = casino
   const { welcome, deposit } = offers ?? {}
+  const { taken, wheel } = bonusState?.welcome ?? {}
   return present<CasinoBanner>(
-    welcome && {
-      ...{ id: "welcome", kicker: "За регистрацию", title: `${welcome.spins} фриспинов в подарок` },
-      text: deposit
-        ? `И +${deposit.pct}% к депозиту — до ${fmtCasinoVlm(deposit.max)}`
-        : `По ${fmtCasinoVlm(welcome.spin_value)} в любом слоте`,
-      ...{ picture: "welcome", accent: TONES.green, overlay: "freespins", stamp: welcome.spins },
-      ...{ action: { label: "Забрать", href: "#/bonuses" }, guestAction: REGISTER },
-    },
+    // Nothing is promised that the player has had, or has the wheel for.
+    welcome &&
+      !taken &&
+      !wheel && {
+        ...{ id: "welcome", kicker: "За регистрацию", title: `${welcome.spins} фриспинов в подарок` },
+        text: deposit
+          ? `И +${deposit.pct}% к депозиту — до ${fmtCasinoVlm(deposit.max)}`
+          : `По ${fmtCasinoVlm(welcome.spin_value)} в любом слоте`,
+        ...{ picture: "welcome", accent: TONES.green, overlay: "freespins", stamp: welcome.spins },
+        ...{ action: { label: "Забрать", href: "#/bonuses" }, guestAction: REGISTER },
+      },
     {
       ...{ id: "tournaments", kicker: "Каждый месяц", title: "Рейтинг месяца" },
       text: `Призы ${prizesOf(casino)} USDT VLM — трём лучшим по сумме ставок`,

@@ -68,7 +68,7 @@ export function CasinoWalletPage(props: Props) {
             <Icon name="plus" size={18} /> Пополнить
           </button>
           <button type="button" className="btn ghost" onClick={() => onCashier("withdraw")}>
-            <Icon name="save" size={18} /> Вывести
+            <Icon name="arrowUp" size={18} /> Вывести
           </button>
           <button type="button" className="btn ghost" onClick={onSend}>
             <Icon name="send" size={18} /> Перевести
