@@ -1,6 +1,6 @@
 import type { Page } from "playwright"
 import { type Figure, median, percentile } from "./figures.ts"
-import type { Stage } from "./main.ts"
+import type { Stage } from "./stage.ts"
 
 export const MESSAGE = "[role=log] [id^=msg-]"
 const MB = 1_000_000

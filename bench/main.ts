@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { cpus, loadavg, tmpdir, totalmem } from "node:os"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import { chromium, type Page } from "playwright"
+import { chromium } from "playwright"
 import { findChromium } from "../scripts/chromium.mjs"
 import { fillSignIn } from "../tests/harness/page.ts"
 import { measureLongChat, measureMessage, measureOpening } from "./chat.ts"
@@ -12,17 +12,6 @@ import { measurePictures } from "./pictures.ts"
 import { buildSite } from "./site.ts"
 import { measureSizes, measureStart } from "./start.ts"
 import { makeWorld, type World } from "./world.ts"
-
-export interface Stage {
-  world: World
-  /** A page in a browser of its own. */
-  open(): Promise<Page>
-  /** Signed in, each where their chats are. */
-  anna: Page
-  boris: Page
-  /** Signed in as somebody without chats. */
-  lab: Page
-}
 
 const MEASURES = {
   sizes: measureSizes,

@@ -1,5 +1,5 @@
 import { type Figure, median } from "./figures.ts"
-import type { Stage } from "./main.ts"
+import type { Stage } from "./stage.ts"
 
 export const FILE_MB = 100
 const UPLOADS = 5

@@ -1,7 +1,7 @@
 import type { Page } from "playwright"
 import { closeChat, MESSAGE, openChat } from "./chat.ts"
 import type { Figure } from "./figures.ts"
-import type { Stage } from "./main.ts"
+import type { Stage } from "./stage.ts"
 import { PICTURES } from "./world.ts"
 
 const LIST = "[role=log]"

@@ -1,8 +1,8 @@
 import type { Page } from "playwright"
 import { fillSignIn } from "../tests/harness/page.ts"
 import { type Figure, median } from "./figures.ts"
-import type { Stage } from "./main.ts"
 import { compressedSize, librariesSize } from "./site.ts"
+import type { Stage } from "./stage.ts"
 
 const LIST = "section[aria-label='Список чатов'] li"
 const SIGN_IN = "#root input"

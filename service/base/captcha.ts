@@ -1,30 +1,10 @@
 import { randomInt } from "node:crypto"
 import { readFileSync } from "node:fs"
 import type { HumanChallenge } from "../../contract/auth.ts"
-import { newSecret } from "./accounts.ts"
-import type { Clock } from "./clock.ts"
 import { Failure } from "./failure.ts"
 import type { Service } from "./service.ts"
 
-const VALID_MS = 5 * 60 * 1000
-
 const widget = readFileSync(new URL("./captcha-widget.js", import.meta.url), "utf8")
-
-/** Proofs that a person is at work. Each is good once. */
-export function createProofs(clock: Clock) {
-  const proofs = new Map<string, number>()
-  const isValid = (proof: unknown) => (proofs.get(String(proof)) ?? 0) > clock.now()
-  return {
-    add(): string {
-      for (const [proof, until] of proofs) if (until <= clock.now()) proofs.delete(proof)
-      const proof = newSecret()
-      proofs.set(proof, clock.now() + VALID_MS)
-      return proof
-    },
-    isValid,
-    spend: (proof: unknown) => isValid(proof) && proofs.delete(String(proof)),
-  }
-}
 
 /** The captcha of the website and the phone shell's game. */
 export function captcha({ http, proofs }: Service) {

@@ -1,7 +1,7 @@
 import { type Accounts, createAccounts } from "./accounts.ts"
-import { createProofs } from "./captcha.ts"
 import { type Clock, createClock } from "./clock.ts"
 import { createHttp, type Http } from "./http.ts"
+import { createProofs } from "./proofs.ts"
 import { createSockets, type Sockets } from "./sockets.ts"
 import { openState, type State } from "./state.ts"
 

@@ -1,13 +1,12 @@
 import type { Chat } from "../../contract/chat.ts"
 import type { SocketEvents } from "../../contract/events.ts"
-import type { MessageType } from "../../contract/message.ts"
 import type { SessionRecord } from "../base/accounts.ts"
 import { serverTime } from "../base/clock.ts"
 import { Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile } from "../base/files.ts"
 import type { Service } from "../base/service.ts"
 import { isBlocked } from "../people/blocks.ts"
-import type { ChatRecord, MemberRecord, MessageRecord } from "./chat-records.ts"
+import type { ChatRecord, Draft, MemberRecord, MessageRecord } from "./chat-records.ts"
 import { isAdmin, may } from "./chat-rights.ts"
 import { type ChatStore, chatStore } from "./chat-store.ts"
 import { chatFor, messageFor } from "./chat-views.ts"
@@ -90,9 +89,6 @@ export function keepOwn(app: Service, member: MemberRecord, sessionId?: string):
   if (!member.hidden) app.sockets.sendTo(member.user_id, "chat:updated", () => chat, { exceptSession: sessionId })
   return { chat }
 }
-
-export type Draft = Pick<MessageRecord, "content"> &
-  Partial<Omit<MessageRecord, "id" | "chat_id" | "sender_id" | "content" | "created_at">> & { type: MessageType }
 
 /** Stores a message and tells the members: first the message, then what it changes in their lists. */
 export function postMessage(app: Service, chat: ChatRecord, senderId: number, draft: Draft): MessageRecord {

@@ -119,6 +119,10 @@ export interface MessageRecord {
   gone?: boolean
 }
 
+/** A message before it is stored. */
+export type Draft = Pick<MessageRecord, "content"> &
+  Partial<Omit<MessageRecord, "id" | "chat_id" | "sender_id" | "content" | "created_at">> & { type: MessageType }
+
 /** One version of a chat's key: what every member was sent, sealed for that member alone. */
 export interface KeyRecord {
   /** "<chat id>:<version>" */

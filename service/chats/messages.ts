@@ -11,7 +11,6 @@ import {
   announceChat,
   checkMayWrite,
   DEVICES_MS,
-  type Draft,
   keepOwn,
   openChat,
   openMessage,
@@ -19,7 +18,7 @@ import {
   releaseFile,
   removeMessages,
 } from "./chat-ops.ts"
-import type { MessageRecord } from "./chat-records.ts"
+import type { Draft, MessageRecord } from "./chat-records.ts"
 import { hasRight, isAdmin } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
 import { messageFor, personOf } from "./chat-views.ts"

@@ -1,7 +1,6 @@
 import { dropFile } from "../base/files.ts"
 import { type Service, shared } from "../base/service.ts"
-import type { Draft } from "./chat-ops.ts"
-import type { MemberRecord } from "./chat-records.ts"
+import type { Draft, MemberRecord } from "./chat-records.ts"
 
 export interface ScheduledRecord {
   id: number

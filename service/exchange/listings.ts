@@ -9,8 +9,8 @@ import { balanceOf, frozenSums, MILLION, readAmount } from "../people/balances.t
 import { RUB_PER_USDT } from "../wallet/rates.ts"
 import { fillListing, NOTHING } from "./coins.ts"
 import { dealCap, isOnLine, type ListingRecord, listingsTable, pings, statsOf } from "./listing-records.ts"
-import { type OrderRecord, purchasesOf, salesOf } from "./order-records.ts"
-import { EVIDENCE_MIN, isActive } from "./order-rules.ts"
+import { isActive, type OrderRecord, purchasesOf, salesOf } from "./order-records.ts"
+import { EVIDENCE_MIN } from "./order-rules.ts"
 import { orderFor } from "./order-views.ts"
 import { referralOf } from "./referral-shares.ts"
 

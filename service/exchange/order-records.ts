@@ -2,7 +2,6 @@ import type { ServerTime } from "../../contract/common.ts"
 import type { P2PMessage, P2POrder, PayRequisites } from "../../contract/p2p.ts"
 import { type Service, shared } from "../base/service.ts"
 import type { Held } from "../people/balances.ts"
-import { isActive } from "./order-rules.ts"
 
 /** The two who trade. A shop's customer is a buyer too. */
 export type Side = "customer" | "operator"
@@ -68,6 +67,10 @@ export interface OrderMessageRecord extends P2PMessage {
   /** Of its bytes: one receipt must not prove two payments. */
   hash?: string
 }
+
+/** The seller's coins are frozen for it. */
+export const isActive = ({ status }: Pick<OrderRecord, "status">) =>
+  status === "awaiting_payment" || status === "paid" || status === "disputed"
 
 export const ordersTable = ({ state }: Pick<Service, "state">) => state.table<OrderRecord>("p2p_orders")
 export const salesOf = shared((app) => ordersTable(app).index((order) => order.seller_id))

@@ -1,10 +1,6 @@
 import type { ServerTime } from "../../contract/common.ts"
 import type { OrderCan } from "../../contract/p2p.ts"
-import type { OrderRecord, Side } from "./order-records.ts"
-
-/** The seller's coins are frozen for it. */
-export const isActive = ({ status }: Pick<OrderRecord, "status">) =>
-  status === "awaiting_payment" || status === "paid" || status === "disputed"
+import { isActive, type OrderRecord, type Side } from "./order-records.ts"
 
 /** Minutes within which a side has to answer the other's proof in a dispute. */
 export const EVIDENCE_MIN = 120

@@ -8,8 +8,8 @@ import { MILLION, needVlm } from "../people/balances.ts"
 import { freezeFor, giveBack, payOut } from "./coins.ts"
 import { listingsTable } from "./listing-records.ts"
 import { addMessage, callModerators, notify, partiesOf } from "./order-chat.ts"
-import { type OrderRecord, ordersTable, type Side, salesOf } from "./order-records.ts"
-import { canDo, isActive } from "./order-rules.ts"
+import { isActive, type OrderRecord, ordersTable, type Side, salesOf } from "./order-records.ts"
+import { canDo } from "./order-rules.ts"
 import { shareSale } from "./referral-shares.ts"
 
 export const inMinutes = (app: Service, minutes: number) => serverTime(app.clock.now() + minutes * MINUTE)

@@ -24,7 +24,7 @@ import { PhotoBubble, VideoBubble } from "./media/photo-video.tsx"
 import { RoundVideoBubble } from "./media/round-video.tsx"
 import { TranscriptView } from "./media/transcript-view.tsx"
 import { VoiceBubble } from "./media/voice-bubble.tsx"
-import type { MessageRowProps } from "./message-row.tsx"
+import type { MessageRowProps } from "./row-props.ts"
 import { StickerBubble } from "./sticker-bubble.tsx"
 
 interface ContentProps extends MessageRowProps {

@@ -8,7 +8,7 @@ import { Chevron, Icon } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import type { ChatMessage, ReplyQuote, StoryReplyRef } from "../shared/message.ts"
 import css from "./bubble-parts.module.css"
-import type { MessageRowProps, RowActions } from "./message-row.tsx"
+import type { MessageRowProps, RowActions } from "./row-props.ts"
 
 /** "950", "1.5K", "15K", "2.5M": never more than there are. */
 function compactCount(n: number): string {

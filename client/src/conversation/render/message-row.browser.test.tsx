@@ -6,7 +6,8 @@ import "@/core/ui/kit.ts"
 import { fingers } from "../../../../tests/fakes/fingers.ts"
 import { chatMessage } from "../../../../tests/harness/chat-message.ts"
 import type { ChatMessage } from "../shared/message.ts"
-import { MessageRow, type MessageRowProps } from "./message-row.tsx"
+import { MessageRow } from "./message-row.tsx"
+import type { MessageRowProps } from "./row-props.ts"
 
 const message = (more: Partial<ChatMessage> = {}) =>
   chatMessage({ payload: { t: "text", text: "Привет, это длинное сообщение https://a.ru" }, ...more })

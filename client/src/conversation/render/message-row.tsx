@@ -1,14 +1,10 @@
-import type { BotButton } from "@contract/message.ts"
 import { type CSSProperties, memo, type ReactNode } from "react"
 import { cls } from "@/core/ui/cls.ts"
-import type { Point } from "@/core/ui/gestures.ts"
 import { Avatar, Icon, PremiumStar } from "@/core/ui/kit.ts"
 import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
 import { nameHue } from "@/core/ui/person.ts"
-import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import { EscrowMsgCard } from "@/screens.ts"
 import { captionOf } from "../shared/copy-text.ts"
-import type { MediaBox } from "../shared/media-box.ts"
 import { type ChatMessage, hasServerId } from "../shared/message.ts"
 import { BotButtons } from "./bot-buttons.tsx"
 import { BubbleContent, lookOf } from "./bubble-content.tsx"
@@ -19,59 +15,8 @@ import { GiftCard } from "./cards/gift-card.tsx"
 import { LinkButton } from "./cards/link-button.tsx"
 import css from "./message-row.module.css"
 import { onBubbleDoubleClick, onBubbleMenu, onBubblePress } from "./row-gestures.ts"
+import type { MessageRowProps } from "./row-props.ts"
 import { Translation } from "./translation.tsx"
-
-/** What the rows ask of the screen; what is missing is not offered. One object for all rows: a new one redraws them. */
-export interface RowActions {
-  /** A touch that stayed, or a click for the context menu, and the bubble that it fell on. */
-  onLongPress?(msg: ChatMessage, press: MouseEvent, bubble: HTMLElement): void
-  onReact?(msg: ChatMessage, emoji: string, at: Point): void
-  onDoubleTap?(msg: ChatMessage, at: Point): void
-  onSwipeReply?: (msg: ChatMessage) => void
-  onQuoteClick?(id: number): void
-  onOpenMedia?(box: MediaBox): void
-  onBotButton?(button: BotButton, msg: ChatMessage): void
-  onCallBack?(type: string): void
-  onSelect?(msg: ChatMessage): void
-  onVote?(msg: ChatMessage, options: number[]): Promise<void>
-  onClosePoll?(msg: ChatMessage): Promise<void>
-  onRetry?(msg: ChatMessage): void
-  onRemove?(msg: ChatMessage): void
-  onUnlock?(msg: ChatMessage): void
-  onSubscribe?(): void
-  onComments?(msg: ChatMessage): void
-  onHideTranslation?(msg: ChatMessage): void
-}
-
-export interface MessageRowProps {
-  /** An album is its first part, with all of them in `albumItems`. */
-  msg: ChatMessage
-  mine: boolean
-  actions: RowActions
-  myId: number
-  /** In groups only: texts that mention it stand out. */
-  myUsername?: string | null
-  chatKey: ChatKey | null
-  isGroup?: boolean
-  isChannel?: boolean
-  isAdmin?: boolean
-  showSender?: boolean
-  showAvatar?: boolean
-  /** The message opens, closes a run of one sender. */
-  first?: boolean
-  last?: boolean
-  delivered?: boolean
-  /** A jump has led here. */
-  highlighted?: boolean
-  /** The message menu is open for it. */
-  picked?: boolean
-  /** The system's own text selection works in it. */
-  textPick?: boolean
-  selecting?: boolean
-  selected?: boolean
-  translation?: "busy" | { text: string; from: string } | null
-  topicTag?: { title: string; color: string } | null
-}
 
 /** What stands in place of a whole row. */
 function standsAlone({ msg, mine, myId, actions }: MessageRowProps): ReactNode {

@@ -1,7 +1,7 @@
 import type { MouseEvent as ReactMouseEvent, PointerEvent as ReactPointerEvent } from "react"
 import { trackDrag, trackPress } from "@/core/ui/gestures.ts"
 import { hasServerId } from "../shared/message.ts"
-import type { MessageRowProps } from "./message-row.tsx"
+import type { MessageRowProps } from "./row-props.ts"
 
 /** A swipe this long answers the message. */
 const SWIPE_REPLY_PX = 64

@@ -1,5 +1,5 @@
 import { Icon, Spinner } from "@/core/ui/kit.ts"
-import type { MessageRowProps } from "./message-row.tsx"
+import type { MessageRowProps } from "./row-props.ts"
 import css from "./translation.module.css"
 
 /** Completes "Перевод с …". */

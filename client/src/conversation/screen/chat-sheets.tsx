@@ -12,11 +12,9 @@ import { useChat, useChatFlags, useMessages, useOpenScreen } from "../model/open
 import { toggleSelected } from "../model/selection.ts"
 import { canInChat } from "../shared/chat-rights.ts"
 import { hasServerId } from "../shared/message.ts"
-import { type CallsHere, canGoLive } from "./header/chat-header.tsx"
+import { type CallsHere, canGoLive, type OpenSheet } from "./header/chat-header.tsx"
 import { rowMessages } from "./list/list-entries.ts"
 import { reportChat } from "./report-chat.ts"
-
-export type OpenSheet = "info" | "stats" | "actions" | "requests" | "gift" | "host" | "viewer"
 
 interface Props {
   sheet: OpenSheet | null

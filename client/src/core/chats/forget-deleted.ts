@@ -6,7 +6,7 @@ import { getAccountId, getCachedUser } from "../net/session.ts"
 import { requireIdentity } from "../vault/key-store.ts"
 import { idb } from "../vault/local-db.ts"
 import { clearMedia } from "../vault/media-vault.ts"
-import { forgetChat, forgetWords } from "./chat-actions.ts"
+import { forgetChat, forgetWords } from "./kept-chats.ts"
 
 /** Of a chat that was deleted and has come back. */
 async function forgetHistory(chatId: number, upTo: number): Promise<void> {

@@ -2,7 +2,6 @@ import type { Chat } from "@contract/chat.ts"
 import type { SocketEvents } from "@contract/events.ts"
 import { sameData } from "../base/same-data.ts"
 import type { AppStore, SocketActions } from "../chats/app-store.ts"
-import { forgetChat, forgetMessage, replaceWords } from "../chats/chat-actions.ts"
 import {
   applyPresence,
   applyPresenceToChat,
@@ -12,6 +11,7 @@ import {
   markRead,
 } from "../chats/chat-list.ts"
 import type { ChatSync } from "../chats/chat-sync.ts"
+import { forgetChat, forgetMessage, replaceWords } from "../chats/kept-chats.ts"
 import { stopLiveLocation } from "../chats/live-location.ts"
 import { isIceServerList, writeIceCache } from "../net/ice-cache.ts"
 

@@ -4,8 +4,8 @@ import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Confirm } from "@/core/ui/kit.ts"
 import { isActiveDeal } from "./deal-status.ts"
-import type { DealAct } from "./deal-view.tsx"
 import css from "./deals.module.css"
+import type { DealAct } from "./use-deal-act.ts"
 
 interface Props {
   deal: EscrowDeal

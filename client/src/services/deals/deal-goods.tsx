@@ -7,8 +7,8 @@ import { onAccountWipe } from "@/core/base/wipe.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"
-import type { DealAct } from "./deal-view.tsx"
 import css from "./deals.module.css"
+import type { DealAct } from "./use-deal-act.ts"
 
 interface Props {
   deal: EscrowDeal

@@ -2,9 +2,7 @@ import type { DealReply, EscrowDeal } from "@contract/deals.ts"
 import { useEffect } from "react"
 import { formatWhen } from "@/core/base/dates.ts"
 import { listen } from "@/core/base/window-events.ts"
-import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
@@ -17,6 +15,7 @@ import { DealChecklist } from "./deal-checklist.tsx"
 import { DealGoods } from "./deal-goods.tsx"
 import { AMOUNT_DIGITS, fmtDealAmount, isActiveDeal } from "./deal-status.ts"
 import css from "./deals.module.css"
+import { type DealAct, useDealAct } from "./use-deal-act.ts"
 
 interface Props {
   /** Null: none is open. */
@@ -65,9 +64,6 @@ function OpenDeal({ id, onClose, onChanged }: Props & { id: number }) {
   )
 }
 
-/** Sends what the person does with the deal; true when the service has done it. */
-export type DealAct = (path: string, body?: object) => Promise<boolean>
-
 interface DealProps {
   deal: EscrowDeal
   reload: () => Promise<void>
@@ -76,16 +72,7 @@ interface DealProps {
 
 function Deal({ deal, reload, onReply }: DealProps) {
   const { title, terms, amount, fee, status, role, buyer, seller, milestones, reputation } = deal
-  const once = useOneEffect()
-  const [act, busy] = useAction(async (path: string, body?: object) => {
-    try {
-      onReply(await once([path, body], (idemKey) => api<Partial<DealReply>>(path, { method: "POST", body, idemKey })))
-    } catch (failure) {
-      // It may have been done all the same, or the other side was quicker.
-      void reload()
-      throw failure
-    }
-  })
+  const [act, busy] = useDealAct(onReply, reload)
   const isActive = isActiveDeal(status)
   const isBuyer = role === "buyer"
   const other = isBuyer ? reputation.seller : reputation.buyer

@@ -11,6 +11,16 @@ export interface DealFile {
   blob: Blob
 }
 
+export interface ViewerFile {
+  url: string
+  /** Without it the viewer loads the address itself. */
+  blob?: Blob
+  name: string
+  mime: string
+  /** Bytes. */
+  size?: number
+}
+
 /** By API path: what was loaded once stands there at once in every later preview. */
 export const dealFileCache = new Map<string, DealFile>()
 

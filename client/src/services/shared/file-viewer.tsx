@@ -8,19 +8,9 @@ import { Empty, Icon, IconBtn, Layer, Modal, Spinner, useToast } from "@/core/ui
 import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { ZoomImage } from "@/core/ui/zoom-image.tsx"
-import { isPdfFile } from "./deal-files.ts"
+import { isPdfFile, type ViewerFile } from "./deal-files.ts"
 import css from "./file-viewer.module.css"
 import { ForwardFileSheet } from "./forward-file-sheet.tsx"
-
-export interface ViewerFile {
-  url: string
-  /** Without it the viewer loads the address itself. */
-  blob?: Blob
-  name: string
-  mime: string
-  /** Bytes. */
-  size?: number
-}
 
 interface Props {
   file: ViewerFile

@@ -2,8 +2,9 @@ import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { scannedPdf } from "../../../../tests/fakes/scan.ts"
+import type { ViewerFile } from "./deal-files.ts"
 import { heicToJpeg } from "./deal-files.ts"
-import { FileViewer, type ViewerFile } from "./file-viewer.tsx"
+import { FileViewer } from "./file-viewer.tsx"
 
 const open = (blob: Blob, rest: Partial<ViewerFile> = {}, onClose = () => {}) =>
   render(

@@ -4,7 +4,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Sheet, useToast } from "@/core/ui/kit.ts"
 import { ChatChoices } from "@/social/shared/chat-choices.tsx"
-import type { ViewerFile } from "./file-viewer.tsx"
+import type { ViewerFile } from "./deal-files.ts"
 
 interface Props {
   file: ViewerFile

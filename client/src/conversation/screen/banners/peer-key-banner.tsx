@@ -3,8 +3,8 @@ import { useApp } from "@/core/session/use-app.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { acceptPeerKey, checkPeerKey } from "@/core/vault/peer-keys.ts"
 import { useChat } from "../../model/open-screen.ts"
-import type { OpenSheet } from "../chat-sheets.tsx"
 import css from "../header/bars.module.css"
+import type { OpenSheet } from "../header/chat-header.tsx"
 
 interface Props {
   /** The safety code can be checked there. */

@@ -5,9 +5,8 @@ import { useApp } from "@/core/session/use-app.ts"
 import { Icon, type IconProps } from "@/core/ui/icon.tsx"
 import { useChat, useOpenScreen } from "../../model/open-screen.ts"
 import { hasAdminRight, memberCountText } from "../../shared/chat-rights.ts"
-import type { OpenSheet } from "../chat-sheets.tsx"
 import css from "./bars.module.css"
-import type { CallsHere } from "./chat-header.tsx"
+import type { CallsHere, OpenSheet } from "./chat-header.tsx"
 
 interface BarProps {
   /** None: a dot that says "now". */

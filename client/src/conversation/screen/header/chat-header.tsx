@@ -8,9 +8,11 @@ import { typingNames } from "../../model/typing-names.ts"
 import { chatFace } from "../../shared/chat-face.ts"
 import { canInChat } from "../../shared/chat-rights.ts"
 import { ttlLabel } from "../../shared/ttl-label.ts"
-import type { OpenSheet } from "../chat-sheets.tsx"
 import css from "./chat-header.module.css"
 import { statusLine } from "./status-line.ts"
+
+/** The sheets that the header and the bars below it lead to. */
+export type OpenSheet = "info" | "stats" | "actions" | "requests" | "gift" | "host" | "viewer"
 
 export interface CallsHere {
   /** The call that runs in this group. */

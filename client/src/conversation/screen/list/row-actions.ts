@@ -5,7 +5,7 @@ import { pressBotButton } from "../../model/bot-actions.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
 import { toggleSelected } from "../../model/selection.ts"
 import { toggleTranslation } from "../../model/translations.ts"
-import type { RowActions } from "../../render/message-row.tsx"
+import type { RowActions } from "../../render/row-props.ts"
 import { subscribeHere, unlockPost } from "../paid-posts.ts"
 
 /** What the rows of the open chat offer: the same object until the reader's rights change. */
