@@ -86,6 +86,19 @@ function ownIncome(app: Service, userId: number, month: string): Income {
   return { ggr, share: (ggr * shareOf(app, userId)) / 100 }
 }
 
+/** An agent gives a part of the pool to the partner who has invited the trader. */
+export function traderSharesOf(app: Service, inviterId: number): { user_id: number; pct: number }[] | undefined {
+  const own = agents(app).get(inviterId)
+  if (own) return [{ user_id: inviterId, pct: own.p2p_pool }]
+  const { agent_id = 0, p2p_pct = 0 } = branches(app).get(inviterId) ?? {}
+  const agent = agents(app).get(agent_id)
+  if (!agent) return undefined
+  return [
+    { user_id: inviterId, pct: p2p_pct },
+    { user_id: agent_id, pct: agent.p2p_pool - p2p_pct },
+  ]
+}
+
 export function branchIncome(app: Service, agentId: number, month: string): Income {
   const pool = agents(app).get(agentId)?.pool ?? 0
   const income = { ggr: 0, share: 0 }

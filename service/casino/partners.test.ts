@@ -1,9 +1,11 @@
 import { afterAll, expect, test } from "vitest"
 import type { CasinoSummary } from "../../contract/casino.ts"
+import type { P2POverview } from "../../contract/p2p.ts"
 import type { AttachReply, Partner, ReferralCabinet } from "../../contract/partners.ts"
 import type { HistoryReply } from "../../contract/wallet.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
 import { DAY } from "../base/clock.ts"
+import { shareSale } from "../exchange/referral-shares.ts"
 import { give, MILLION } from "../people/balances.ts"
 import { appoint } from "./partners.ts"
 import { houseOf, monthOf } from "./players.ts"
@@ -100,4 +102,29 @@ test("an agency and its blogger share a player's reward as agreed when the playe
   expect(await paidTo(blogger)).toEqual([20])
   expect(await paidTo(agency)).toEqual([10])
   expect(await balanceOf(blogger)).toBe(0)
+})
+
+test("an agent and the partner who invited a trader share the trader's sales as the agent has set it", async () => {
+  const [agent, partner] = [await player("branch_head"), await player("recruiter")]
+  appoint(app, { agent: { id: agent.id, pool: 40, p2p_pool: 1 } })
+  await agent.call("POST", "/api/referral/partners", { user: "recruiter", casino: 25, p2p: 0.4 })
+  const trader = await player("trader", "recruiter")
+  const sale = { id: 1, seller_id: trader.id, buyer_id: null, sum: 100 * MILLION }
+  shareSale(app, sale as Parameters<typeof shareSale>[1])
+  const { referral } = await partner.call<P2POverview>("GET", "/api/p2p")
+  expect(referral).toMatchObject({ pct: 0.4, pending: 0.4 })
+  const cabinet = await agent.call<ReferralCabinet>("GET", "/api/referral/me")
+  expect(cabinet.agent).toMatchObject({ p2p_from_partners: 0.6 })
+})
+
+test("the team sees every kind of player in its cabinets", async () => {
+  const team = await player("the_team")
+  app.accounts.users.put({ ...app.accounts.users.get(team.id)!, staff: true })
+  const { cpa_counts, balances, bloggers } = await team.call<Partner>("GET", "/api/partners/me")
+  expect([cpa_counts, balances.calc, bloggers.map(({ players }) => players)]).toEqual([
+    { credited: 1, hold: 1, pending: 1, rejected: 0 },
+    // What the bloggers' players leave to their agency counts as well.
+    50,
+    [3, 2],
+  ])
 })

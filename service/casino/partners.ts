@@ -12,6 +12,7 @@ import { nameOf, textOf } from "../base/input.ts"
 import { RULES } from "../base/rules.ts"
 import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
+import { earnedThroughPartners, traderTerms } from "../exchange/referral-shares.ts"
 import { MILLION } from "../people/balances.ts"
 import {
   type AgentPowers,
@@ -27,8 +28,10 @@ import {
   friendsOf,
   mayNameInviter,
   payInviters,
+  traderSharesOf,
 } from "./partners-friends.ts"
 import { changeBloggerCpa, type ProgrammeRecord, partnerFor, payPartners, programmes } from "./partners-programme.ts"
+import { seedTeam } from "./partners-team.ts"
 import { changePlayer, monthName, monthOf } from "./players.ts"
 
 const CODE = /^[A-Z0-9_]{4,20}$/
@@ -41,30 +44,6 @@ export function appoint(app: Service, { programme, agent }: { programme?: Progra
   if (agent) agents(app).put(agent)
 }
 
-/** The team's account can try all of it: it is an agency with two bloggers, and an agent with two partners. */
-function seedTeam(app: Service, team: UserRecord) {
-  if (!team.staff || agents(app).get(team.id)) return
-  const someone = (username: string, display_name: string) => app.accounts.addUser({ username, display_name }).id
-  const programme = { model: "cpa", rate_pct: 40, cpa: 30 }
-  appoint(app, {
-    programme: { id: team.id, kind: "agency", ...programme, clicks: 1240 },
-    agent: { id: team.id, pool: 40, p2p_pool: 1 },
-  })
-  const bloggers: [name: string, shown: string, cpa: number][] = [
-    ["lena_streams", "Лена играет", 20],
-    ["maxim_slots", "Максим про слоты", 15],
-  ]
-  for (const [name, shown, blogger_cpa] of bloggers) {
-    const id = someone(name, shown)
-    appoint(app, {
-      programme: { id, kind: "blogger", ...programme, agency_id: team.id, blogger_cpa, clicks: 310 },
-    })
-  }
-  const partners = { agent_id: team.id, p2p_pct: 0.4 }
-  branches(app).put({ id: someone("oleg_bets", "Олег"), ...partners, casino_pct: 25 })
-  branches(app).put({ id: someone("nina_wins", "Нина"), ...partners, casino_pct: 20, by_admin: true })
-}
-
 function agentFor(app: Service, { id, pool, p2p_pool }: AgentPowers): AgentRecord {
   const month = monthOf(app.clock.now())
   const { branch } = earningsOf(app, id)
@@ -72,8 +51,7 @@ function agentFor(app: Service, { id, pool, p2p_pool }: AgentPowers): AgentRecor
   const expected = dueOf(branch, income) / MILLION
   return {
     ...{ pool, p2p_pool, expected, month: monthName(month), last: branch.last },
-    // Only sellers of the exchange bring it, and none of these partners has one.
-    p2p_from_partners: 0,
+    p2p_from_partners: earnedThroughPartners(app, id) / MILLION,
     earned: branch.earned / MILLION,
     pending: expected,
     ggr: income.ggr / MILLION,
@@ -119,6 +97,9 @@ function shareIn(value: unknown, most: number): number {
 export function partners(app: Service) {
   const { http, clock, accounts, state } = app
   const paid = state.table<{ id: "month"; month: string }>("casino_paid_month")
+  const terms = traderTerms(app)
+  const ordinary = terms.sharesOf
+  terms.sharesOf = (inviterId) => traderSharesOf(app, inviterId) ?? ordinary(inviterId)
 
   clock.everySecond(() => {
     const month = monthOf(clock.now())

@@ -99,6 +99,15 @@ export function playRound(
   })
 }
 
+/** What an invented player has played before. */
+export function inventRound(app: Service, userId: number, at: number, { staked = 0, won = 0 }) {
+  rounds(app).put({
+    ...{ id: app.state.nextId("casino_rounds"), user_id: userId, session_id: 0, game_id: "golden-tiger", at },
+    ...{ sum: staked, cashable: 0, multiplier: won / staked, payout: won, jackpot: 0, settled: true },
+  })
+  countInMonth(app, userId, { staked, won })
+}
+
 /** Pays what the round has won, once. */
 export function settleRound(app: Service, round: RoundRecord) {
   const { user_id, game_id, bonus_id, sum, cashable, payout, jackpot, multiplier } = round

@@ -10,10 +10,11 @@ import { listingsTable } from "./listing-records.ts"
 import type { OrderRecord } from "./order-records.ts"
 
 interface ShareRecord {
-  /** The order's. */
-  id: number
-  /** Who has invited the seller. */
+  /** The order's; after it the person's, when they didn't invite the seller themself. */
+  id: number | string
   user_id: number
+  /** Who has invited the seller, when that was a partner of theirs. */
+  partner_id?: number
   sum: number
   at: ServerTime
   /** Between accounts of one person: nothing is paid for it. */
@@ -30,6 +31,11 @@ const sharesOf = shared((app) => shares(app).index((share) => share.user_id))
 const installsOf = (app: Service, userId: number) =>
   app.accounts.sessionsOf(userId).flatMap(({ install }) => install ?? [])
 
+/** Who gets how much of the sales of those whom somebody has invited. The casino's agents have terms of their own. */
+export const traderTerms = shared(() => ({
+  sharesOf: (inviterId: number) => [{ user_id: inviterId, pct: RULES.p2p.ref_pct }],
+}))
+
 /** Whoever has invited the seller gets a share of the sale. */
 export function shareSale(app: Service, { id, seller_id, buyer_id, sum }: OrderRecord) {
   const seller = app.accounts.users.get(seller_id)
@@ -43,9 +49,18 @@ export function shareSale(app: Service, { id, seller_id, buyer_id, sum }: OrderR
     (buyer_id === inviter.id ||
       inviterOf(app, buyer_id).inviter?.id === inviter.id ||
       installsOf(app, buyer_id).some((install) => devices.has(install)))
-  const share = Math.round((sum * RULES.p2p.ref_pct) / 100)
-  shares(app).put({ id, user_id: inviter.id, sum: share, at: app.clock.stamp(), skipped })
+  for (const { user_id, pct } of traderTerms(app).sharesOf(inviter.id)) {
+    const isOwn = user_id === inviter.id
+    shares(app).put({
+      ...{ id: isOwn ? id : `${id} ${user_id}`, user_id, partner_id: isOwn ? undefined : inviter.id },
+      ...{ sum: Math.round((sum * pct) / 100), at: app.clock.stamp(), skipped },
+    })
+  }
 }
+
+/** Millionths, from the sales of those whom the person's partners have invited. */
+export const earnedThroughPartners = (app: Service, userId: number): number =>
+  sharesOf(app)(userId).reduce((sum, row) => (row.partner_id && !row.skipped ? sum + row.sum : sum), 0)
 
 /** Once a day, for sales that are older than one. */
 export function payShares(app: Service) {
@@ -55,17 +70,18 @@ export function payShares(app: Service) {
   for (const share of [...shares(app).values()]) {
     if (share.paid || share.skipped || share.at > before) continue
     shares(app).put({ ...share, paid: true })
+    if (share.sum === 0) continue
     give(app, share.user_id, { sum: share.sum, type: "p2p_referral" })
   }
 }
 
 export function referralOf(app: Service, user: UserRecord, origin: string): TraderReferral {
   const invited = [...app.accounts.logins.values()].filter(({ id }) => inviterOf(app, id).inviter === user)
-  const own = sharesOf(app)(user.id)
+  const own = sharesOf(app)(user.id).filter(({ partner_id }) => !partner_id)
   const sumOf = (rows: ShareRecord[]) => rows.reduce((sum, row) => sum + row.sum, 0) / MILLION
   const counted = own.filter(({ skipped }) => !skipped)
   return {
-    pct: RULES.p2p.ref_pct,
+    pct: traderTerms(app).sharesOf(user.id)[0]!.pct,
     months: RULES.p2p.ref_months,
     link: `${origin}/@${user.username}`,
     handle: user.username,
