@@ -32,7 +32,7 @@ function holdTab(event: KeyboardEvent) {
   const at = document.activeElement ?? document.body
   // A focused button that goes disabled leaves the focus to the page: the next Tab would go on below the box.
   const lost = at === document.body
-  const box = [...boxes].find((one) => (lost ? isOnTop(one) : one.contains(at)))
+  const box = [...boxes].find((shown) => (lost ? isOnTop(shown) : shown.contains(at)))
   if (!box) return
   const stops = [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter((stop) => stop.getClientRects().length > 0)
   const ahead = stops.some((stop) => (event.shiftKey ? follows(at, stop) : follows(stop, at)))

@@ -16,12 +16,12 @@ function takeOut(element: HTMLElement): () => void {
   }
   // Out of the page, whatever was scrolled goes back to its beginning.
   const scrolled = [element, ...element.querySelectorAll("*")]
-    .map((one) => ({ one, top: one.scrollTop, left: one.scrollLeft }))
+    .map((box) => ({ box, top: box.scrollTop, left: box.scrollLeft }))
     .filter(({ top, left }) => top || left)
   element.replaceWith(place)
   return () => {
     place.replaceWith(element)
-    for (const { one, ...to } of scrolled) one.scrollTo({ ...to, behavior: "instant" })
+    for (const { box, ...to } of scrolled) box.scrollTo({ ...to, behavior: "instant" })
   }
 }
 

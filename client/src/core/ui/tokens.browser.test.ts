@@ -24,8 +24,8 @@ function light([red, green, blue]: Color): number {
   return 0.2126 * part(red) + 0.7152 * part(green) + 0.0722 * part(blue)
 }
 
-function contrast(one: Color, other: Color): number {
-  const [dark, bright] = [light(one), light(other)].sort((a, b) => a - b) as [number, number]
+function contrast(text: Color, ground: Color): number {
+  const [dark, bright] = [light(text), light(ground)].sort((a, b) => a - b) as [number, number]
   return (bright + 0.05) / (dark + 0.05)
 }
 

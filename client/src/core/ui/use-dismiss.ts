@@ -112,11 +112,11 @@ export function useDismiss(level: number, onClose: () => void, wanted = true): v
 
   useEffect(() => {
     if (!isOpen) return
-    const one: Dismissable = { level, order: order.current, close: () => current.current() }
-    open.push(one)
+    const entry: Dismissable = { level, order: order.current, close: () => current.current() }
+    open.push(entry)
     settleSoon()
     return () => {
-      open.splice(open.indexOf(one), 1)
+      open.splice(open.indexOf(entry), 1)
       settleSoon()
     }
   }, [level, isOpen])

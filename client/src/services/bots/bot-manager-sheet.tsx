@@ -89,20 +89,13 @@ export function BotManagerSheet({ onClose, onOpenChat }: Props) {
           Подключить приём платежей
         </button>
       </div>
-      {!data && (
-        // On its own, what tells of a failure would take the height of the whole sheet.
-        <div>
-          <Waiting error={error} onRetry={reload} />
-        </div>
-      )}
+      {!data && <Waiting error={error} onRetry={reload} />}
       {data?.bots.length === 0 && (
-        <div>
-          <Empty
-            icon="bot"
-            title="Ботов пока нет"
-            text="Создайте бота: магазин, поддержка, рассылка — с приёмом оплаты в USDT VLM или картой."
-          />
-        </div>
+        <Empty
+          icon="bot"
+          title="Ботов пока нет"
+          text="Создайте бота: магазин, поддержка, рассылка — с приёмом оплаты в USDT VLM или картой."
+        />
       )}
       {data?.bots.map((bot) => (
         <BotCard

@@ -109,14 +109,11 @@ export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
         </div>
       )}
       {likes.length === 0 ? (
-        // On its own it would take the height of the whole screen.
-        <div>
-          <Empty
-            icon="heart"
-            title="Лайков пока нет"
-            text="Заполните анкету и добавьте несколько фото — такие анкеты показываются выше."
-          />
-        </div>
+        <Empty
+          icon="heart"
+          title="Лайков пока нет"
+          text="Заполните анкету и добавьте несколько фото — такие анкеты показываются выше."
+        />
       ) : (
         <ul className={css.grid}>
           {likes.map((like) => (

@@ -54,14 +54,11 @@ export function EscrowSection({ initialDeal }: { initialDeal: number | null }) {
             </button>
           </div>
           {data.deals.length === 0 ? (
-            // On its own it would take the height of the whole screen.
-            <div>
-              <Empty
-                icon="shield"
-                title="Сделок пока нет"
-                text="Создайте сделку, если покупаете что-то у другого пользователя."
-              />
-            </div>
+            <Empty
+              icon="shield"
+              title="Сделок пока нет"
+              text="Создайте сделку, если покупаете что-то у другого пользователя."
+            />
           ) : (
             <ul className={css.deals}>
               {data.deals.map((deal) => (

@@ -75,10 +75,7 @@ export function GiftsSection() {
           ))}
         </div>
       ) : (
-        // On its own it would take the height of the whole screen.
-        <div>
-          <Empty icon="gift" {...EMPTY[list]} />
-        </div>
+        <Empty icon="gift" {...EMPTY[list]} />
       )}
       <Sheet open={choosing} tall title="Кому подарок?" onClose={() => setChoosing(false)}>
         <Contacts
