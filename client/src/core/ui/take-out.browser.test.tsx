@@ -18,6 +18,10 @@ test("behind the lock nothing is left in the page, nothing is heard, previews mo
   )
   const read = page.getByTestId("page").element()
   read.scrollTop = 300
+  const below = read.cloneNode(true) as HTMLElement
+  read.after(below)
+  below.scrollTop = 200
+  below.style.display = "none"
   const [preview, film] = [...document.querySelectorAll("video")] as [HTMLVideoElement, HTMLVideoElement]
   expect(container.contains(preview)).toBe(false)
   // Without a press, browsers play nothing aloud.
@@ -38,5 +42,6 @@ test("behind the lock nothing is left in the page, nothing is heard, previews mo
   document.body.classList.remove("vm-locked")
   await expect.poll(() => preview.isConnected).toBe(true)
   expect(preview.paused).toBe(false)
-  expect(read.scrollTop).toBe(300)
+  below.style.display = ""
+  expect([read.scrollTop, below.scrollTop]).toEqual([300, 200])
 })

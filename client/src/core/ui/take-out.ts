@@ -4,6 +4,18 @@ import { hearIn, silence } from "../base/one-sound.ts"
 /** The browser pauses what has left the page, a moment later. */
 const LEAVING_MS = 1000
 
+/** What is hidden, such as the chat list below an open chat, has a place to tell or to take only while it is laid out. */
+function withHidden<T>(element: HTMLElement, job: () => T): T {
+  const hidden = [...element.querySelectorAll<HTMLElement>("[style*='display: none']")]
+  const styles = hidden.map(({ style }) => style.cssText)
+  for (const { style } of hidden) style.removeProperty("display")
+  try {
+    return job()
+  } finally {
+    for (const [i, { style }] of hidden.entries()) style.cssText = styles[i]!
+  }
+}
+
 /** Takes the element out of the page. Its cameras and moving previews go on, and fall silent. Returns what puts it back. */
 function takeOut(element: HTMLElement): () => void {
   const place = document.createComment("")
@@ -15,13 +27,17 @@ function takeOut(element: HTMLElement): () => void {
     if (!media.paused && (media.srcObject || media.loop)) media.addEventListener("pause", goOn, { once: true, signal })
   }
   // Out of the page, whatever was scrolled goes back to its beginning.
-  const scrolled = [element, ...element.querySelectorAll("*")]
-    .map((box) => ({ box, top: box.scrollTop, left: box.scrollLeft }))
-    .filter(({ top, left }) => top || left)
+  const scrolled = withHidden(element, () =>
+    [element, ...element.querySelectorAll("*")]
+      .map((box) => ({ box, top: box.scrollTop, left: box.scrollLeft }))
+      .filter(({ top, left }) => top || left),
+  )
   element.replaceWith(place)
   return () => {
     place.replaceWith(element)
-    for (const { box, ...to } of scrolled) box.scrollTo({ ...to, behavior: "instant" })
+    withHidden(element, () => {
+      for (const { box, ...to } of scrolled) box.scrollTo({ ...to, behavior: "instant" })
+    })
   }
 }
 
