@@ -2,7 +2,7 @@ import type { CasinoLobby } from "@contract/casino.ts"
 import { useEffect, useMemo, useRef } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { Spinner } from "@/core/ui/kit.ts"
+import { LoadError, Spinner } from "@/core/ui/kit.ts"
 import { CrashPage, LivePage, SlotsPage } from "../catalog/catalog-pages.tsx"
 import { CasinoContext, type CasinoContextValue, gamesValue, lobbyValue } from "../context.tsx"
 import { isGameFilter } from "../games.ts"
@@ -39,8 +39,12 @@ interface Props {
 
 /** The casino for a visitor: everything can be looked at, and playing begins with the sign-in. */
 export function GuestLobby({ route: [page, sub], base, onReady }: Props) {
-  const { data, error } = useLoad((signal) => api<CasinoLobby>("/api/casino-public/lobby", { auth: false, signal }), [])
+  const { data, error, reload } = useLoad(
+    (signal) => api<CasinoLobby>("/api/casino-public/lobby", { auth: false, signal }),
+    [],
+  )
   const isWaiting = !data && !error
+  const failure = !data && error && <LoadError error={error} onRetry={reload} />
   const tellReady = useRef(onReady)
   useEffect(() => {
     if (!isWaiting) tellReady.current()
@@ -64,9 +68,10 @@ export function GuestLobby({ route: [page, sub], base, onReady }: Props) {
     if (personal) return <LoginNeeded text={personal} />
     switch (page) {
       case "slots":
+        if (failure) return failure
         return <SlotsPage filter={isGameFilter(sub) ? sub : "all"} />
       case "crash":
-        return <CrashPage />
+        return failure || <CrashPage />
       case "live":
         return <LivePage />
       case "tournaments":
@@ -80,7 +85,12 @@ export function GuestLobby({ route: [page, sub], base, onReady }: Props) {
       case "legal":
         return <LegalPage id={sub} onSupport={base.support} />
       default:
-        return <CasinoHome />
+        return (
+          <>
+            {failure}
+            <CasinoHome />
+          </>
+        )
     }
   }
   return (
