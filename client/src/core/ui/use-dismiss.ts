@@ -36,8 +36,9 @@ let stepping: ReturnType<typeof setTimeout> | undefined
 let wentBack = false
 
 function step(by: 1 | -1) {
-  // A step that the browser drops raises no popstate; without the timer no later press would be understood.
-  stepping = setTimeout(settle, 1000)
+  // A step that the browser drops raises no popstate; without the timer no later press would be understood. A busy
+  // machine takes more than a second for it, and a second step would leave the page.
+  stepping = setTimeout(settle, 3000)
   history.go(by)
 }
 
