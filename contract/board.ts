@@ -164,13 +164,13 @@ export interface BoardQuote {
 }
 
 /** POST "/api/board/listings/<id>/buy" */
-export interface BuyRequest {
+export interface BoardBuyRequest {
   qty: number
   /** What the buyer has agreed to. */
   total_vlm: number
 }
 
-export interface OrderReply {
+export interface BoardOrderReply {
   order: BoardOrder
 }
 
@@ -189,7 +189,7 @@ export interface ListingRequest {
 }
 
 /** Every change of a listing. */
-export interface ListingReply {
+export interface BoardListingReply {
   listing: BoardListing
 }
 

@@ -1,4 +1,4 @@
-import { DAY, serverTime } from "./base/clock.ts"
+import { DAY } from "./base/clock.ts"
 import { pauseRelay } from "./base/ice.ts"
 import type { Service } from "./base/service.ts"
 import { appoint } from "./casino/partners.ts"
@@ -14,7 +14,7 @@ export function testRoutes(app: Service) {
   http.open.post("/test/premium", ({ body }) => {
     const user = accounts.users.get(Number(body.user_id))
     if (!user) return
-    user.premium_until = body.on ? serverTime(clock.now() + 30 * DAY) : null
+    user.premium_until = body.on ? clock.stamp(30 * DAY) : null
     accounts.users.put(user)
   })
   http.open.post("/test/wallet-phrase", ({ body }) => {

@@ -13,8 +13,8 @@ export const isoTime = (ms: number): string => new Date(ms).toISOString()
 export interface Clock {
   /** Milliseconds. Runs ahead of the machine's time after a test has moved it. */
   now(): number
-  /** `serverTime` of now. */
-  stamp(): string
+  /** `serverTime` of now, or of so many milliseconds later. */
+  stamp(later?: number): string
   /** So much after `until`, or after now when that is over: what is paid for longer. */
   longer(until: string | null | undefined, ms: number): string
   advance(ms: number): void
@@ -40,7 +40,7 @@ export function createClock(): Clock {
   const now = () => Date.now() + ahead
   return {
     now,
-    stamp: () => serverTime(now()),
+    stamp: (later = 0) => serverTime(now() + later),
     longer: (until, ms) => serverTime(Math.max(now(), until ? timeMs(until) : 0) + ms),
     advance(ms) {
       ahead += ms

@@ -1,7 +1,7 @@
 import type { CallKind, CallLinkRecord, CallLinkReply, CallLinksReply } from "../../contract/calls.ts"
 import type { RoomAnswer } from "../../contract/group-calls.ts"
 import { newSecret } from "../base/accounts.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { Failure, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { groupCallOps } from "./group-calls.ts"
@@ -46,7 +46,7 @@ export function callLinks(app: Service) {
       id: newSecret().slice(0, 22),
       owner_id: user.id,
       call_type: body.call_type === "video" ? "video" : "audio",
-      expires_at: serverTime(clock.now() + LIFE_MS),
+      expires_at: clock.stamp(LIFE_MS),
     })
     return { link: viewOf(link) }
   })

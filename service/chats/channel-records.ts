@@ -1,7 +1,7 @@
 import type { ChannelStats } from "../../contract/channels.ts"
 import type { PaidStats } from "../../contract/chat.ts"
 import type { ServerTime } from "../../contract/common.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { type Service, shared } from "../base/service.ts"
 import { balanceEntries, MILLION } from "../people/balances.ts"
 
@@ -29,7 +29,7 @@ export const OWNER_SHARE = 0.7
 
 /** What the advertisements in the channel have brought its owner. */
 export function adStats(app: Service, chatId: number): NonNullable<ChannelStats["ads"]> {
-  const start = serverTime(app.clock.now() - 30 * DAY)
+  const start = app.clock.stamp(-30 * DAY)
   const views = entriesOf(app)(chatId).filter(({ type }) => type === "ad_view")
   const earned = (entries: typeof views) => entries.reduce((sum, entry) => sum + entry.sum, 0) / MILLION
   return {
@@ -45,7 +45,7 @@ export function paidStats(app: Service, chatId: number): PaidStats {
   const month = { total: 0, subscriptions: 0, posts: 0, privates: 0, private_minutes: 0, tips: 0 }
   const all = { total: 0 }
   const kinds = { subscription: "subscriptions", post: "posts", private: "privates", tip: "tips" } as const
-  const start = serverTime(app.clock.now() - 30 * DAY)
+  const start = app.clock.stamp(-30 * DAY)
   for (const { sum, kind, at } of entriesOf(app)(chatId)) {
     const name = kinds[kind as keyof typeof kinds]
     if (sum <= 0 || !name) continue

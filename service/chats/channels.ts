@@ -10,7 +10,7 @@ import type { ChatReply, FoundChat, ResolvedChatReply } from "../../contract/cha
 import type { ServerTime } from "../../contract/common.ts"
 import type { MessagesReply } from "../../contract/message.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
@@ -346,7 +346,7 @@ export function channels(app: Service) {
     const posts = store.lineOf(chat.id).filter(({ type }) => type !== "system")
     const views = posts.flatMap(({ seen_at = {} }) => Object.entries(seen_at))
     const readersSince = (days: number) => {
-      const start = serverTime(clock.now() - days * DAY)
+      const start = clock.stamp(-days * DAY)
       return new Set(views.filter(([, at]) => at >= start).map(([userId]) => userId)).size
     }
     const perDay = (times: ServerTime[]) => {

@@ -139,7 +139,7 @@ export const DEVICES_MS = 7 * 86_400_000
 export function releaseFile(app: Service, message: MessageRecord, userId: number, sessionId?: string) {
   const { awaiting, devices = [] } = message
   if (!message.file || !awaiting) return
-  const isLate = message.created_at <= serverTime(app.clock.now() - DEVICES_MS)
+  const isLate = message.created_at <= app.clock.stamp(-DEVICES_MS)
   const people = awaiting.filter((id) => id !== userId)
   const rest = devices.filter((id) => {
     const session = app.accounts.sessions.get(id)

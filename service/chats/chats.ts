@@ -1,5 +1,4 @@
 import type { ChatCreatedReply, ChatKeysReply, ChatReply, ChatsReply } from "../../contract/chat.ts"
-import { serverTime } from "../base/clock.ts"
 import { badInput, Failure, forbidden } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
 import { keysForExactly, keysOf, textOf } from "../base/input.ts"
@@ -117,7 +116,7 @@ export function chats(app: Service) {
     }
     // Silence for a while doesn't change what is told after it.
     if (until === null || until === "mentions") me.notify_mode = until ?? undefined
-    me.muted_until = until === "forever" ? FOREVER : seconds ? serverTime(clock.now() + seconds * 1000) : null
+    me.muted_until = until === "forever" ? FOREVER : seconds ? clock.stamp(seconds * 1000) : null
     return keepOwn(app, me)
   })
 

@@ -1,5 +1,5 @@
 import type { ServerTime } from "../../contract/common.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { type Service, shared } from "../base/service.ts"
 
 interface LogRecord {
@@ -19,7 +19,7 @@ const log = shared(({ state }) => {
 
 /** What was done in a group within the last 30 days, oldest first. */
 export function groupLog(app: Service, chatId: number): LogRecord[] {
-  const start = serverTime(app.clock.now() - KEPT_MS)
+  const start = app.clock.stamp(-KEPT_MS)
   return log(app)
     .ofChat(chatId)
     .filter((entry) => entry.created_at >= start)

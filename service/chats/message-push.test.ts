@@ -2,7 +2,7 @@ import type { ChatCreatedReply } from "@contract/chat.ts"
 import { afterAll, expect, test } from "vitest"
 import { openPushService } from "../../tests/fakes/push-service.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
-import { serverTime } from "../base/clock.ts"
+import { HOUR } from "../base/clock.ts"
 import { pushTokens } from "../people/push.ts"
 
 const service = await openTestApp()
@@ -55,7 +55,7 @@ test("a new message notifies its readers' browsers by the sender's or the group'
   const members = { member_ids: [boris.id, clara.id], keys: anna.keyFor(anna, boris, clara) }
   const { chat: group } = await anna.call<ChatCreatedReply>("POST", "/api/chats/group", { name: "Дача", ...members })
   await boris.call("POST", `/api/chats/${group.id}/mute`, { until: "forever" })
-  const inHours = (hours: number) => serverTime(service.app.clock.now() + hours * 3_600_000).slice(11, 16)
+  const inHours = (hours: number) => service.app.clock.stamp(hours * HOUR).slice(11, 16)
   await clara.call("PATCH", "/api/privacy", { notify_text: "hide", quiet_from: inHours(-1), quiet_to: inHours(1) })
   await anna.say(group)
   expect(await news(1)).toEqual([{ to: "clara", body: "Новое сообщение", data: { chat_id: group.id, silent: true } }])

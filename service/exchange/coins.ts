@@ -1,10 +1,8 @@
 import { Failure } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
-import { balanceOf, give, type Held, refund, spendHeld, take } from "../people/balances.ts"
+import { balanceOf, give, type Held, NOTHING, refund, spendHeld, take } from "../people/balances.ts"
 import { type ListingRecord, listingsTable } from "./listing-records.ts"
 import { type OrderRecord, ordersTable } from "./order-records.ts"
-
-export const NOTHING: Held = { sum: 0, cashable: 0 }
 
 export const join = (a: Held, b: Held): Held => ({
   sum: a.sum + b.sum,

@@ -1,5 +1,5 @@
 import type { CaseDecision } from "../../contract/p2p.ts"
-import { serverTime } from "../base/clock.ts"
+import { HOUR, MINUTE } from "../base/clock.ts"
 import { Failure } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
@@ -7,7 +7,7 @@ import { canFreeze, freezeFor, giveBack, payOut, takeBack } from "./coins.ts"
 import { notify, partiesOf } from "./order-chat.ts"
 import { messagesOf, type OrderRecord, type Side } from "./order-records.ts"
 import { EVIDENCE_MIN } from "./order-rules.ts"
-import { finish, inMinutes, keep } from "./orders.ts"
+import { finish, keep } from "./orders.ts"
 
 interface Verdict {
   by: "auto" | "moderator"
@@ -20,7 +20,7 @@ interface Verdict {
 function conclude(app: Service, order: OrderRecord, status: "completed" | "cancelled", { by, lost_by, note }: Verdict) {
   Object.assign(order, {
     ...{ decided_by: by, lost_by, resolution_note: note || undefined, appealed_by: undefined, late_until: undefined },
-    appeal_until: inMinutes(app, RULES.p2p.late_hours * 60),
+    appeal_until: app.clock.stamp(RULES.p2p.late_hours * HOUR),
   })
   const result = !lost_by
     ? "монеты поделены пополам"
@@ -74,7 +74,7 @@ export function decideSilence(app: Service, order: OrderRecord) {
   const receipt = messages.find(({ kind }) => kind === "receipt")
   const { at, opened_by } = order.dispute!
   const asked = [receipt?.created_at ?? "", at].sort().at(-1)!
-  if (!receipt || asked > serverTime(app.clock.now() - EVIDENCE_MIN * 60_000)) return
+  if (!receipt || asked > app.clock.stamp(-EVIDENCE_MIN * MINUTE)) return
   const hasAnswered = opened_by === "operator" && at > receipt.created_at
   if (hasAnswered || messages.some(({ sender, id }) => sender === "operator" && id > receipt.id)) return
   if (freezeFor(app, order)) release(app, order, { by: "auto", note: "Продавец не ответил на чек покупателя." })

@@ -1,5 +1,5 @@
 import type { P2PListing, PayMethod } from "../../contract/p2p.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { RULES } from "../base/rules.ts"
 import { type Service, shared } from "../base/service.ts"
 import { type Held, MILLION } from "../people/balances.ts"
@@ -86,7 +86,7 @@ export const priceOf = ({ percent_bps }: Pick<ListingRecord, "percent_bps">, amo
 
 /** The first way to pay that still has room for it today. */
 export function methodFor(app: Service, listing: ListingRecord, totalRub: number) {
-  const since = serverTime(app.clock.now() - DAY)
+  const since = app.clock.stamp(-DAY)
   const recent = salesOf(app)(listing.id).filter(
     ({ status, created_at }) => created_at > since && status !== "cancelled" && status !== "expired",
   )

@@ -1,13 +1,13 @@
 import type { ListingReply, P2PListing, P2POverview, P2PStats, PayMethod } from "../../contract/p2p.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
-import { balanceOf, frozenSums, MILLION, readAmount } from "../people/balances.ts"
+import { balanceOf, frozenSums, MILLION, NOTHING, readAmount } from "../people/balances.ts"
 import { RUB_PER_USDT } from "../wallet/rates.ts"
-import { fillListing, NOTHING } from "./coins.ts"
+import { fillListing } from "./coins.ts"
 import { dealCap, isOnLine, type ListingRecord, listingsTable, pings, statsOf } from "./listing-records.ts"
 import { isActive, type OrderRecord, purchasesOf, salesOf } from "./order-records.ts"
 import { EVIDENCE_MIN } from "./order-rules.ts"
@@ -90,7 +90,7 @@ export function listings(app: Service) {
   http.get("/api/p2p", ({ user, origin }): P2POverview => {
     const listing = table.get(user.id)
     const sales = salesOf(app)(user.id)
-    const since = serverTime(clock.now() - MONTH)
+    const since = clock.stamp(-MONTH)
     const recent = sales.filter(({ status, closed_at }) => status === "completed" && closed_at! > since)
     const earned = recent.reduce((sum, order) => sum + order.pay_total_rub - order.amount_rub, 0)
     return {

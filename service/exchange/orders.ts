@@ -1,6 +1,6 @@
 import { fmtCoin, fmtRubExact } from "../../client/src/wallet/shared/money.ts"
 import type { OrderAction, P2PSender } from "../../contract/p2p.ts"
-import { HOUR, MINUTE, serverTime } from "../base/clock.ts"
+import { HOUR, MINUTE } from "../base/clock.ts"
 import { Failure } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
@@ -11,8 +11,6 @@ import { addMessage, callModerators, notify, partiesOf } from "./order-chat.ts"
 import { isActive, type OrderRecord, ordersTable, type Side, salesOf } from "./order-records.ts"
 import { canDo } from "./order-rules.ts"
 import { shareSale } from "./referral-shares.ts"
-
-export const inMinutes = (app: Service, minutes: number) => serverTime(app.clock.now() + minutes * MINUTE)
 
 const coins = (sum: number) => fmtCoin(sum / MILLION)
 
@@ -34,7 +32,7 @@ export type Terms = Pick<
 
 /** The buyer has agreed to a seller's terms: from now on the coins wait for their payment. */
 export function takeSeller(app: Service, order: OrderRecord, terms: Terms) {
-  const expires_at = inMinutes(app, RULES.p2p.pay_window_min)
+  const expires_at = app.clock.stamp(RULES.p2p.pay_window_min * MINUTE)
   Object.assign(order, terms, { status: "awaiting_payment", expires_at })
   freezeFor(app, order)
   keep(app, order, `Сумма зарезервирована. Ждём перевод: ${fmtRubExact(order.pay_total_rub)}.`)
@@ -83,7 +81,7 @@ const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, by
     Object.assign(order, {
       status: "paid",
       paid_at: app.clock.stamp(),
-      confirm_due_at: inMinutes(app, RULES.p2p.confirm_window_min),
+      confirm_due_at: app.clock.stamp(RULES.p2p.confirm_window_min * MINUTE),
     })
     keep(app, order, "Покупатель отметил оплату.")
     const total = fmtRubExact(order.pay_total_rub)
@@ -103,7 +101,7 @@ const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, by
     notify(app, order.seller_id, order, `Сделка #${order.id} отменена: покупатель не платил`)
   },
   cancel(app, order) {
-    order.late_until = inMinutes(app, RULES.p2p.late_hours * 60)
+    order.late_until = app.clock.stamp(RULES.p2p.late_hours * HOUR)
     close(app, order, "cancelled", "Покупатель отменил сделку.")
     notify(app, order.seller_id, order, `Сделка #${order.id} отменена покупателем`)
   },
@@ -141,7 +139,7 @@ export function act(
 }
 
 function expire(app: Service, order: OrderRecord) {
-  order.late_until = serverTime(app.clock.now() + RULES.p2p.late_hours * HOUR)
+  order.late_until = app.clock.stamp(RULES.p2p.late_hours * HOUR)
   close(app, order, "expired", "Время на оплату вышло.")
   const text = `Сделка #${order.id} истекла: покупатель не отметил оплату вовремя`
   for (const userId of partiesOf(order)) notify(app, userId, order, text)
@@ -168,6 +166,6 @@ export function passDeadline(app: Service, order: OrderRecord) {
   if (order.status === "awaiting_payment" && order.expires_at! <= now) expire(app, order)
   if (order.status !== "paid") return
   if (!order.overdue && order.confirm_due_at! <= now) missConfirmation(app, order)
-  const asked = serverTime(app.clock.now() - RULES.p2p.auto_dispute_min * MINUTE)
+  const asked = app.clock.stamp(-RULES.p2p.auto_dispute_min * MINUTE)
   if (order.paid_at! <= asked) openDispute(app, order, "system", "")
 }

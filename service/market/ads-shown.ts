@@ -1,6 +1,6 @@
 import type { AdPlace, AdReply } from "../../contract/ads.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { OWNER_SHARE } from "../chats/channel-records.ts"
@@ -63,7 +63,7 @@ export function adsShown(app: Service) {
     const popups = viewsOf(user.id).filter(({ place }) => place === "popup")
     const today = clock.stamp().slice(0, 10)
     if (popups.some(({ at }) => at.startsWith(today))) return { ad: null }
-    const rested = serverTime(clock.now() - POPUP_REST_MS)
+    const rested = clock.stamp(-POPUP_REST_MS)
     return pick(user, appSpot("popup"), ({ id }) => popups.some((view) => view.campaign_id === id && view.at > rested))
   })
 

@@ -1,5 +1,5 @@
 import type { AdCampaign, AdForecast, AdImageReply, AdPlace, AdsConfig, CampaignsReply } from "../../contract/ads.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { fileUrl, keepFile } from "../base/files.ts"
 import { textOf } from "../base/input.ts"
@@ -119,7 +119,7 @@ export function ads(app: Service) {
   )
 
   http.get("/api/ads/forecast", ({ query }): AdForecast => {
-    const since = serverTime(clock.now() - DAY)
+    const since = clock.stamp(-DAY)
     const recent = adStore(app).views.filter(({ at }) => at >= since)
     const topics = query.categories ? query.categories.split(",").length / CATEGORIES.length : 1
     const part = (query.adult === "1" ? 0.2 : 1) * topics
@@ -140,7 +140,7 @@ export function ads(app: Service) {
 
   // Plays the moderator.
   clock.everySecond(() => {
-    const due = serverTime(clock.now() - REVIEW_MS)
+    const due = clock.stamp(-REVIEW_MS)
     for (const campaign of campaigns.filter(({ status, created_at }) => status === "review" && created_at <= due)) {
       const { user_id, title, text } = campaign
       if (/обман/i.test(`${title} ${text}`)) {

@@ -1,7 +1,7 @@
 import type {
+  BoardListingReply,
   ListingAttrs,
   ListingKind,
-  ListingReply,
   ListingRequest,
   StockAddedReply,
   StockReply,
@@ -17,11 +17,11 @@ import { inCents } from "./board-prices.ts"
 import { check, keepListing, publish, setStatus } from "./board-publishing.ts"
 import {
   addItems,
+  type BoardListingRecord,
   boardIndexes,
+  boardListings,
   dropItem,
   isUnsold,
-  type ListingRecord,
-  listingsTable,
   stockOf,
 } from "./board-records.ts"
 import { listingFor } from "./board-views.ts"
@@ -86,17 +86,17 @@ export function boardEditor(app: Service) {
   const { http, state } = app
   const { itemsOf } = boardIndexes(app)
 
-  const own = ({ user, params }: Pick<Call, "user" | "params">): ListingRecord => {
-    const listing = listingsTable(app).get(Number(params.id))
+  const own = ({ user, params }: Pick<Call, "user" | "params">): BoardListingRecord => {
+    const listing = boardListings(app).get(Number(params.id))
     if (listing?.seller_id !== user.id) throw notFound("Объявление не найдено")
     return listing
   }
-  const ownOpen = (call: Pick<Call, "user" | "params">): ListingRecord => {
+  const ownOpen = (call: Pick<Call, "user" | "params">): BoardListingRecord => {
     const listing = own(call)
     if (listing.status === "removed") throw new Failure(409, "Это объявление снято", "REMOVED")
     return listing
   }
-  const reply = (listing: ListingRecord): ListingReply => ({
+  const reply = (listing: BoardListingRecord): BoardListingReply => ({
     listing: listingFor(app, listing.seller_id, listing),
   })
 

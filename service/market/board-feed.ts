@@ -3,7 +3,7 @@ import { placeOf } from "./board-catalog.ts"
 import { numberIn } from "./board-editor.ts"
 import { pinsTable } from "./board-pins.ts"
 import { priceOf } from "./board-prices.ts"
-import { isPast, type ListingRecord } from "./board-records.ts"
+import { type BoardListingRecord, isPast } from "./board-records.ts"
 import { ratingOf, salesOf } from "./board-views.ts"
 
 type Query = Record<string, string>
@@ -11,7 +11,7 @@ type Query = Record<string, string>
 const FILTER = /^attr_(.+?)(_min|_max)?$/
 
 /** "attr_ram_min=4": numbers are compared, texts are searched, everything else has to be the same. */
-function fits({ category, attrs }: ListingRecord, name: string, wanted: string): boolean {
+function fits({ category, attrs }: BoardListingRecord, name: string, wanted: string): boolean {
   const [, key = "", limit] = FILTER.exec(name) ?? []
   const field = placeOf(category)?.child.fields.find((known) => known.key === key)
   const value = attrs[key]
@@ -22,7 +22,7 @@ function fits({ category, attrs }: ListingRecord, name: string, wanted: string):
   return String(value) === wanted
 }
 
-function matches(listing: ListingRecord, query: Query): boolean {
+function matches(listing: BoardListingRecord, query: Query): boolean {
   const { parent, child } = placeOf(listing.category)!
   if (query.category && query.category !== parent.key && query.category !== child.key) return false
   if (query.kind && query.kind !== listing.kind) return false
@@ -34,9 +34,9 @@ function matches(listing: ListingRecord, query: Query): boolean {
 }
 
 /** What the query asks for, in its order. */
-export function feedOf(app: Service, listings: ListingRecord[], query: Query): ListingRecord[] {
+export function feedOf(app: Service, listings: BoardListingRecord[], query: Query): BoardListingRecord[] {
   /** Higher numbers come first; what is equal stays newest first. */
-  const weights: Record<string, (listing: ListingRecord) => number> = {
+  const weights: Record<string, (listing: BoardListingRecord) => number> = {
     new: ({ id, bumped_until }) => pinsTable(app).get(id)?.bid ?? (isPast(app, bumped_until) ? -1 : 0),
     price_asc: (listing) => -priceOf(listing),
     price_desc: priceOf,
@@ -44,7 +44,7 @@ export function feedOf(app: Service, listings: ListingRecord[], query: Query): L
     rating: (listing) => ratingOf(app, listing.seller_id) ?? 0,
   }
   const weigh = Object.hasOwn(weights, query.sort ?? "") ? weights[query.sort!]! : weights.new!
-  const timeOf = ({ bumped_until, published_at }: ListingRecord) =>
+  const timeOf = ({ bumped_until, published_at }: BoardListingRecord) =>
     weigh === weights.new && !isPast(app, bumped_until) ? bumped_until! : (published_at ?? "")
   return listings
     .filter((listing) => matches(listing, query))

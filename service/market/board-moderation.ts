@@ -6,7 +6,7 @@ import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { decide } from "./board-publishing.ts"
-import { bannedSellers, keepSeller, type ListingRecord, listingsTable, sellerOf } from "./board-records.ts"
+import { type BoardListingRecord, bannedSellers, boardListings, keepSeller, sellerOf } from "./board-records.ts"
 import { listingFor } from "./board-views.ts"
 
 const REASONS: Record<string, string> = {
@@ -19,7 +19,7 @@ const REASONS: Record<string, string> = {
 export const isReportReason = (reason: string) => Object.hasOwn(REASONS, reason)
 
 /** For the team; the seller doesn't learn of complaints. */
-function noteOf({ reports = {}, moderation_note }: ListingRecord): string | undefined {
+function noteOf({ reports = {}, moderation_note }: BoardListingRecord): string | undefined {
   const reasons = Object.values(reports)
   if (reasons.length === 0) return moderation_note
   return `Жалобы (${reasons.length}): ${[...new Set(reasons)].map((reason) => REASONS[reason]).join(", ")}`
@@ -31,13 +31,13 @@ export function boardModeration(app: Service) {
   const onlyTeam = ({ staff }: UserRecord) => {
     if (!staff) throw forbidden()
   }
-  const waits = ({ status, reports }: ListingRecord) =>
+  const waits = ({ status, reports }: BoardListingRecord) =>
     status === "review" || (status !== "removed" && reports !== undefined)
 
   http.get("/api/board/admin/review", ({ user }): BoardReviewQueue => {
     onlyTeam(user)
     return {
-      listings: listingsTable(app)
+      listings: boardListings(app)
         .filter(waits)
         .map((listing) => ({ ...listingFor(app, user.id, listing), moderation_note: noteOf(listing) })),
       banned: bannedSellers(app).map(({ id, banned_until }) => ({
@@ -50,7 +50,7 @@ export function boardModeration(app: Service) {
 
   http.post("/api/board/admin/listings/:id{[0-9]+}/decide", ({ user, params, body }) => {
     onlyTeam(user)
-    const listing = listingsTable(app).get(Number(params.id))
+    const listing = boardListings(app).get(Number(params.id))
     if (!listing) throw notFound("Объявление не найдено")
     // Somebody else of the team was quicker, or the seller has taken it back.
     if (!waits(listing)) throw new Failure(409, "Объявление уже не ждёт решения", "DECIDED")

@@ -6,16 +6,16 @@ import { coins } from "../people/balances.ts"
 import { receiverOf } from "../wallet/receivers.ts"
 import { placeOf } from "./board-catalog.ts"
 import { isAvailable, totalOf } from "./board-prices.ts"
-import { inTime, keepListing, setStatus } from "./board-publishing.ts"
+import { keepListing, setStatus } from "./board-publishing.ts"
 import {
+  type BoardListingRecord,
+  type BoardOrderRecord,
   boardIndexes,
+  boardListings,
+  boardOrders,
   goodsOf,
   handOut,
   isPast,
-  type ListingRecord,
-  listingsTable,
-  type OrderRecord,
-  ordersTable,
   stockOf,
   unsoldOf,
 } from "./board-records.ts"
@@ -23,7 +23,7 @@ import { type DealRecord, dealsTable, isActive } from "./deal-records.ts"
 import { createDeal, tell } from "./deals.ts"
 
 /** What the arbiter reads: the listing as it was when it was bought. */
-function termsOf({ id, category, attrs, description }: ListingRecord, qty: number): string {
+function termsOf({ id, category, attrs, description }: BoardListingRecord, qty: number): string {
   const { parent, child } = placeOf(category)!
   const lines = Object.entries(attrs).map(([key, value]) => {
     const label = child.fields.find((field) => field.key === key)?.label ?? key
@@ -43,7 +43,7 @@ interface Purchase {
 }
 
 /** The units leave the stock together with the money: nobody else gets them, whatever becomes of the deal. */
-export function buy(app: Service, buyer: UserRecord, listing: ListingRecord, { qty, confirmed, site }: Purchase) {
+export function buy(app: Service, buyer: UserRecord, listing: BoardListingRecord, { qty, confirmed, site }: Purchase) {
   if (listing.seller_id === buyer.id) throw badInput("Это ваше объявление")
   if (!Number.isInteger(qty) || qty < 1) throw badInput("Неверное количество")
   if (!isAvailable(app, listing, qty)) throw new Failure(409, "Столько сейчас нет в наличии", "SOLD_OUT")
@@ -65,7 +65,7 @@ export function buy(app: Service, buyer: UserRecord, listing: ListingRecord, { q
     secret: kind === "instant" ? goodsOf(app, items) : undefined,
     notice: false,
   })
-  const order: OrderRecord = {
+  const order: BoardOrderRecord = {
     id: app.state.nextId("board_orders"),
     listing_id: listing.id,
     buyer_id: buyer.id,
@@ -74,9 +74,9 @@ export function buy(app: Service, buyer: UserRecord, listing: ListingRecord, { q
     deal_id: deal.id,
     created_at: app.clock.stamp(),
     open: true,
-    late_at: kind === "manual" ? inTime(app, listing.delivery_hours * HOUR) : undefined,
+    late_at: kind === "manual" ? app.clock.stamp(listing.delivery_hours * HOUR) : undefined,
   }
-  ordersTable(app).put(order)
+  boardOrders(app).put(order)
   handOut(app, items, order.id)
   if (kind !== "instant" && listing.stock !== null) listing.stock--
   if (stockOf(app, listing) === 0) setStatus(app, listing, "sold_out")
@@ -99,14 +99,14 @@ export function followOrders(app: Service) {
   for (const order of boardIndexes(app).running(true)) {
     const deal = dealsTable(app).get(order.deal_id)!
     if (!isActive(deal) && deal.status !== "disputed") {
-      ordersTable(app).put({ ...order, open: false })
-      const listing = listingsTable(app).get(order.listing_id)!
+      boardOrders(app).put({ ...order, open: false })
+      const listing = boardListings(app).get(order.listing_id)!
       if (!isCalledOff(deal) || listing.stock === null || listing.kind === "instant") continue
       listing.stock++
       if (listing.status === "sold_out") setStatus(app, listing, "active")
       keepListing(app, listing)
     } else if (order.late_at && isPast(app, order.late_at)) {
-      ordersTable(app).put({ ...order, late_at: undefined })
+      boardOrders(app).put({ ...order, late_at: undefined })
       if (deal.status !== "funded" && deal.status !== "accepted") continue
       const text = "Срок выдачи прошёл, а товара ещё нет. Напишите продавцу или откройте спор в сделке."
       tell(app, deal, order.buyer_id, text)

@@ -5,7 +5,7 @@ import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
 import { placeOf } from "./board-catalog.ts"
-import { type ListingRecord, listingsTable } from "./board-records.ts"
+import { type BoardListingRecord, boardListings } from "./board-records.ts"
 
 interface PinRecord {
   /** The listing's. */
@@ -44,7 +44,7 @@ export function auctionIn(app: Service, parent: string): PinAuction {
     max_days: MOST_DAYS,
     active: pins.map(({ id, bid, until }) => ({
       id,
-      title: listingsTable(app).get(id)!.title,
+      title: boardListings(app).get(id)!.title,
       bid_day: bid / MILLION,
       until: serverTime(until),
     })),
@@ -55,14 +55,14 @@ export function auctionIn(app: Service, parent: string): PinAuction {
 export function endPin(app: Service, listingId: number) {
   const pin = pinsTable(app).get(listingId)
   if (!pin) return
-  const { title, seller_id } = listingsTable(app).get(listingId)!
+  const { title, seller_id } = boardListings(app).get(listingId)!
   const days = Math.floor((Math.min(app.clock.now(), pin.until) - pin.since) / DAY)
   pinsTable(app).remove(listingId)
   const rest = spendHeld(pin.held, Math.min(pin.held.sum, pin.bid * days))
   refund(app, seller_id, rest, { type: "charge", note: `Возврат за закрепление «${title}»` })
 }
 
-export function pin(app: Service, listing: ListingRecord, bid: number, days: number) {
+export function pin(app: Service, listing: BoardListingRecord, bid: number, days: number) {
   const parent = placeOf(listing.category)!.parent.key
   const pins = pinsIn(app)(parent)
   if (!Number.isInteger(days) || days < 1 || days > MOST_DAYS) throw badInput(`Закрепить можно на 1–${MOST_DAYS} дней`)
@@ -75,7 +75,7 @@ export function pin(app: Service, listing: ListingRecord, bid: number, days: num
   const pushedOut = isPinned ? listing.id : pins.length >= SLOTS ? pins.at(-1)!.id : undefined
   if (pushedOut !== undefined) endPin(app, pushedOut)
   if (pushedOut !== undefined && !isPinned) {
-    const { seller_id, title } = listingsTable(app).get(pushedOut)!
+    const { seller_id, title } = boardListings(app).get(pushedOut)!
     const text = `Объявление «${title}» больше не закреплено: ставку перебили. Неиспользованные дни вернулись на баланс.`
     tellPerson(app, seller_id, text)
   }

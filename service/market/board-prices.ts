@@ -4,7 +4,7 @@ import type { Service } from "../base/service.ts"
 import { balanceOf, MILLION } from "../people/balances.ts"
 import { RUB_PER_USDT } from "../wallet/rates.ts"
 import { BOARD_FEES } from "./board-catalog.ts"
-import { type ListingRecord, stockOf } from "./board-records.ts"
+import { type BoardListingRecord, stockOf } from "./board-records.ts"
 
 /** Sums are shown with two decimals: they have no more, or something else would be paid. */
 const CENT = MILLION / 100
@@ -13,7 +13,7 @@ export const inCents = (sum: number) => Math.ceil(sum / CENT) * CENT
 export const MOST_UNITS = 50
 
 /** Of one unit, in millionths of the app's currency. */
-export const priceOf = ({ fixed, fixed_sum }: Pick<ListingRecord, "fixed" | "fixed_sum">): number =>
+export const priceOf = ({ fixed, fixed_sum }: Pick<BoardListingRecord, "fixed" | "fixed_sum">): number =>
   fixed === "VLM" ? fixed_sum : inCents(Math.round(fixed_sum / RUB_PER_USDT))
 
 export const inRub = (sum: number) => Math.round((sum / MILLION) * RUB_PER_USDT)
@@ -25,18 +25,18 @@ export interface Price {
 }
 
 /** What so many units cost at this moment: the quote shows it, and the purchase takes it. */
-export function totalOf(listing: ListingRecord, qty: number): Price {
+export function totalOf(listing: BoardListingRecord, qty: number): Price {
   const amount = priceOf(listing) * qty
   const fee = Math.max(inCents(Math.round((amount * BOARD_FEES.fee_bps) / 10_000)), BOARD_FEES.min_fee_vlm * MILLION)
   return { amount, fee, total: amount + fee }
 }
 
-export function isAvailable(app: Service, listing: ListingRecord, qty: number): boolean {
+export function isAvailable(app: Service, listing: BoardListingRecord, qty: number): boolean {
   const most = listing.kind === "instant" ? MOST_UNITS : 1
   return listing.status === "active" && qty <= most && (stockOf(app, listing) ?? qty) >= qty
 }
 
-export function quoteFor(app: Service, buyerId: number, listing: ListingRecord, qty: number): BoardQuote {
+export function quoteFor(app: Service, buyerId: number, listing: BoardListingRecord, qty: number): BoardQuote {
   const { amount, fee, total } = totalOf(listing, qty)
   return {
     amount_vlm: amount / MILLION,

@@ -8,8 +8,8 @@ import { MILLION, readAmount, take } from "../people/balances.ts"
 import { BOARD_FEES, isTop } from "./board-catalog.ts"
 import { LISTING } from "./board-editor.ts"
 import { auctionIn, endOverduePins, pin } from "./board-pins.ts"
-import { endPaidMonths, inTime, keepListing, MONTH } from "./board-publishing.ts"
-import { keepSeller, type ListingRecord, listingsTable, sellerOf } from "./board-records.ts"
+import { endPaidMonths, keepListing, MONTH } from "./board-publishing.ts"
+import { type BoardListingRecord, boardListings, keepSeller, sellerOf } from "./board-records.ts"
 import { listingFor, sellerFor } from "./board-views.ts"
 
 /** What sellers pay for to be found. */
@@ -19,9 +19,9 @@ export function boardPromotion(app: Service) {
   const charge = (userId: number, price: number, note: string) =>
     take(app, userId, { sum: price * MILLION, type: "charge", note })
 
-  const promote = (suffix: string, run: (listing: ListingRecord, call: Call) => void) =>
+  const promote = (suffix: string, run: (listing: BoardListingRecord, call: Call) => void) =>
     http.post(`${LISTING}/${suffix}`, (call) => {
-      const listing = listingsTable(app).get(Number(call.params.id))
+      const listing = boardListings(app).get(Number(call.params.id))
       if (listing?.seller_id !== call.user.id) throw notFound("Объявление не найдено")
       if (listing.status !== "active") throw new Failure(409, "Объявление сейчас не опубликовано", "NOT_ACTIVE")
       run(listing, call)
@@ -29,7 +29,7 @@ export function boardPromotion(app: Service) {
     })
   promote("bump", (listing) => {
     charge(listing.seller_id, BOARD_FEES.bump_vlm, `Поднятие «${listing.title}»`)
-    listing.bumped_until = inTime(app, DAY)
+    listing.bumped_until = app.clock.stamp(DAY)
   })
   promote("highlight", (listing) => {
     charge(listing.seller_id, BOARD_FEES.highlight_vlm, `Выделение «${listing.title}»`)

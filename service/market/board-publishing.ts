@@ -1,5 +1,5 @@
 import type { ListingStatus } from "../../contract/board.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { Failure, forbidden } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
@@ -7,12 +7,12 @@ import { MILLION, refund, take } from "../people/balances.ts"
 import { BOARD_FEES, STRIKES_TO_BAN } from "./board-catalog.ts"
 import { endPin } from "./board-pins.ts"
 import {
+  type BoardListingRecord,
   boardIndexes,
+  boardListings,
   dropItem,
   isPast,
   keepSeller,
-  type ListingRecord,
-  listingsTable,
   sellerOf,
   stockOf,
   unsoldOf,
@@ -25,18 +25,16 @@ const FOR_MODERATOR = /модератор/i
 const FORBIDDEN = /оружи/i
 const RULE = "На Доске продаются только цифровые товары: софт, аккаунты, серверы и хостинг"
 
-export const inTime = (app: Service, ms: number) => serverTime(app.clock.now() + ms)
-
 /** The seller's devices and the team load it again. */
-export function keepListing(app: Service, listing: ListingRecord): ListingRecord {
-  listingsTable(app).put(listing)
+export function keepListing(app: Service, listing: BoardListingRecord): BoardListingRecord {
+  boardListings(app).put(listing)
   const team = app.accounts.users.filter(({ staff }) => staff === true).map(({ id }) => id)
   app.sockets.sendTo([listing.seller_id, ...team], "board:listing", () => ({ id: listing.id }))
   return listing
 }
 
 /** Whatever isn't in the feed holds no pinned place there. */
-export function setStatus(app: Service, listing: ListingRecord, status: ListingStatus) {
+export function setStatus(app: Service, listing: BoardListingRecord, status: ListingStatus) {
   listing.status = status
   if (status !== "active") endPin(app, listing.id)
   if (status !== "removed") return
@@ -47,16 +45,16 @@ export function setStatus(app: Service, listing: ListingRecord, status: ListingS
   Object.assign(listing, { month: undefined, paid_until: undefined })
 }
 
-const wordsOf = ({ title, description, attrs }: ListingRecord) =>
+const wordsOf = ({ title, description, attrs }: BoardListingRecord) =>
   [title, description, ...Object.values(attrs)].join("\n")
 
-export function remove(app: Service, listing: ListingRecord, note: string) {
+export function remove(app: Service, listing: BoardListingRecord, note: string) {
   setStatus(app, listing, "removed")
   listing.moderation_note = note
   const seller = sellerOf(app, listing.seller_id)
   seller.strikes++
   const isBanned = seller.strikes >= STRIKES_TO_BAN
-  if (isBanned) seller.banned_until ??= inTime(app, MONTH)
+  if (isBanned) seller.banned_until ??= app.clock.stamp(MONTH)
   keepSeller(app, seller)
   const end = isBanned ? " Размещение закрыто на 30 дней." : ""
   const count = `Нарушений: ${seller.strikes} из ${STRIKES_TO_BAN}.`
@@ -64,7 +62,7 @@ export function remove(app: Service, listing: ListingRecord, note: string) {
 }
 
 /** What the words of a listing lead to, before anybody sees them. */
-export function check(app: Service, listing: ListingRecord): "active" | "review" | "removed" {
+export function check(app: Service, listing: BoardListingRecord): "active" | "review" | "removed" {
   const words = wordsOf(listing)
   listing.moderation_note = undefined
   if (FORBIDDEN.test(words)) {
@@ -74,16 +72,16 @@ export function check(app: Service, listing: ListingRecord): "active" | "review"
   return FOR_MODERATOR.test(words) && listing.approved !== words ? "review" : "active"
 }
 
-const isLive = ({ status }: ListingRecord) => status === "active" || status === "review"
+const isLive = ({ status }: BoardListingRecord) => status === "active" || status === "review"
 
-const hasFreePlace = (app: Service, listing: ListingRecord) =>
+const hasFreePlace = (app: Service, listing: BoardListingRecord) =>
   boardIndexes(app)
     .listingsOf(listing.seller_id)
     .filter((other) => other.id !== listing.id && isLive(other) && isPast(app, other.paid_until)).length <
   BOARD_FEES.free_listings
 
 /** `agreed`: what the seller knows that a place beyond the free ones costs, in millionths. */
-export function publish(app: Service, listing: ListingRecord, agreed: number) {
+export function publish(app: Service, listing: BoardListingRecord, agreed: number) {
   if (isLive(listing)) return
   if (listing.status === "removed") throw new Failure(409, "Это объявление снято", "REMOVED")
   if (sellerOf(app, listing.seller_id).banned_until) throw forbidden("Размещение на Доске для вас закрыто")
@@ -102,7 +100,7 @@ export function publish(app: Service, listing: ListingRecord, agreed: number) {
     const note = `Размещение «${listing.title}» на 30 дней`
     const held = take(app, listing.seller_id, { sum, type: "charge", note })
     if (verdict === "review") listing.month = { sum, cashable: held.cashable }
-    listing.paid_until = inTime(app, MONTH)
+    listing.paid_until = app.clock.stamp(MONTH)
   }
   listing.published_at = app.clock.stamp()
   setStatus(app, listing, verdict)
@@ -110,7 +108,7 @@ export function publish(app: Service, listing: ListingRecord, agreed: number) {
 }
 
 /** A moderator has read it. */
-export function decide(app: Service, listing: ListingRecord, allowed: boolean, reason: string) {
+export function decide(app: Service, listing: BoardListingRecord, allowed: boolean, reason: string) {
   listing.reports = undefined
   if (!allowed) remove(app, listing, reason || RULE)
   else {

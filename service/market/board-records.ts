@@ -5,7 +5,7 @@ import type { Held } from "../people/balances.ts"
 import { dealsTable } from "./deal-records.ts"
 import { openGoods, sealGoods } from "./goods.ts"
 
-export interface ListingRecord {
+export interface BoardListingRecord {
   id: number
   seller_id: number
   status: ListingStatus
@@ -46,7 +46,7 @@ interface ItemRecord {
   order_id?: number
 }
 
-export interface OrderRecord {
+export interface BoardOrderRecord {
   id: number
   listing_id: number
   buyer_id: number
@@ -72,16 +72,16 @@ export interface SellerRecord {
   shop?: { title: string; about: string; until: ServerTime }
 }
 
-export const listingsTable = ({ state }: Pick<Service, "state">) => state.table<ListingRecord>("board_listings")
-export const ordersTable = ({ state }: Pick<Service, "state">) => state.table<OrderRecord>("board_orders")
+export const boardListings = ({ state }: Pick<Service, "state">) => state.table<BoardListingRecord>("board_listings")
+export const boardOrders = ({ state }: Pick<Service, "state">) => state.table<BoardOrderRecord>("board_orders")
 const itemsTable = ({ state }: Pick<Service, "state">) => state.table<ItemRecord>("board_items")
 const sellersTable = ({ state }: Pick<Service, "state">) => state.table<SellerRecord>("board_sellers")
 
 export const boardIndexes = shared((app) => {
-  const orders = ordersTable(app)
+  const orders = boardOrders(app)
   return {
-    listingsOf: listingsTable(app).index((listing) => listing.seller_id),
-    listingsIn: listingsTable(app).index((listing) => listing.status),
+    listingsOf: boardListings(app).index((listing) => listing.seller_id),
+    listingsIn: boardListings(app).index((listing) => listing.status),
     itemsOf: itemsTable(app).index((item) => item.listing_id),
     ordersOf: orders.index((order) => order.listing_id),
     boughtBy: orders.index((order) => order.buyer_id),
@@ -108,7 +108,7 @@ export const isUnsold = ({ order_id }: { order_id?: number }) => order_id === un
 
 export const unsoldOf = (app: Service, listingId: number) => boardIndexes(app).itemsOf(listingId).filter(isUnsold)
 
-export const stockOf = (app: Service, { id, kind, stock }: ListingRecord): number | null =>
+export const stockOf = (app: Service, { id, kind, stock }: BoardListingRecord): number | null =>
   kind === "instant" ? unsoldOf(app, id).length : stock
 
 const LONGEST_PREVIEW = 12
@@ -144,7 +144,7 @@ export const goodsOf = (app: Service, items: ItemRecord[]) =>
 export const dropItem = (app: Service, id: number) => itemsTable(app).remove(id)
 
 /** Neither called off nor decided against the seller. */
-export function isSale(app: Service, { deal_id }: OrderRecord): boolean {
+export function isSale(app: Service, { deal_id }: BoardOrderRecord): boolean {
   const status = dealsTable(app).get(deal_id)?.status
   return status !== "refunded" && status !== "expired"
 }

@@ -6,11 +6,11 @@ import { placeOf } from "./board-catalog.ts"
 import { pinsTable } from "./board-pins.ts"
 import { inRub, priceOf } from "./board-prices.ts"
 import {
+  type BoardListingRecord,
+  type BoardOrderRecord,
   boardIndexes,
   isPast,
   isSale,
-  type ListingRecord,
-  type OrderRecord,
   sellerOf,
   stockOf,
 } from "./board-records.ts"
@@ -54,12 +54,12 @@ export function sellerFor(app: Service, readerId: number, userId: number): Board
   }
 }
 
-export const salesOf = (app: Service, { id }: ListingRecord) =>
+export const salesOf = (app: Service, { id }: BoardListingRecord) =>
   boardIndexes(app)
     .ordersOf(id)
     .filter((order) => isSale(app, order)).length
 
-export function listingFor(app: Service, readerId: number, listing: ListingRecord): BoardListing {
+export function listingFor(app: Service, readerId: number, listing: BoardListingRecord): BoardListing {
   const { id, status, category, title, description, photos, kind, fixed, delivery_hours, attrs } = listing
   const { parent, child } = placeOf(category)!
   const price = priceOf(listing)
@@ -96,10 +96,10 @@ export const reviewsFor = (app: Service, readerId: number, sellerId: number): Bo
       listing_title: order.title,
     }))
 
-export const mayReview = (app: Service, readerId: number, order: OrderRecord) =>
+export const mayReview = (app: Service, readerId: number, order: BoardOrderRecord) =>
   readerId === order.buyer_id && !order.review && dealsTable(app).get(order.deal_id)?.status === "released"
 
-export function orderFor(app: Service, readerId: number, order: OrderRecord): BoardOrder {
+export function orderFor(app: Service, readerId: number, order: BoardOrderRecord): BoardOrder {
   const { id, listing_id, title, kind, qty, deal_id, review, created_at } = order
   const deal = dealsTable(app).get(deal_id)!
   return {

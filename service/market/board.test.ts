@@ -4,11 +4,11 @@ import type {
   BoardListing,
   BoardMe,
   BoardOrder,
+  BoardOrderReply,
   BoardQuote,
   BoardReviewQueue,
   ListingPage,
   ListingRequest,
-  OrderReply,
   PinAuction,
   StockAddedReply,
 } from "../../contract/board.ts"
@@ -40,7 +40,7 @@ async function sell(who: Person, more: Partial<ListingRequest> = {}, ...secrets:
 const quote = (who: Person, listing: BoardListing, qty = 1) =>
   who.call<BoardQuote>("GET", at(listing, `/quote?qty=${qty}`))
 const buy = async (who: Person, listing: BoardListing, qty = 1, total_vlm = 1000): Promise<BoardOrder> =>
-  (await who.call<OrderReply>("POST", at(listing, "/buy"), { qty, total_vlm })).order
+  (await who.call<BoardOrderReply>("POST", at(listing, "/buy"), { qty, total_vlm })).order
 const see = async (who: Person, listing: BoardListing) => (await who.call<ListingPage>("GET", at(listing))).listing
 const me = (who: Person) => who.call<BoardMe>("GET", "/api/board/me")
 const deal = async (who: Person, { escrow_id }: BoardOrder, path = "", method = "GET") =>

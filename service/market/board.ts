@@ -2,9 +2,9 @@ import type {
   BoardFeedPage,
   BoardMe,
   BoardMeta,
+  BoardOrderReply,
   BoardQuote,
   ListingPage,
-  OrderReply,
   SellerPage,
 } from "../../contract/board.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
@@ -20,7 +20,7 @@ import { isReportReason } from "./board-moderation.ts"
 import { buy, followOrders } from "./board-orders.ts"
 import { quoteFor } from "./board-prices.ts"
 import { keepListing } from "./board-publishing.ts"
-import { boardIndexes, type ListingRecord, listingsTable, ordersTable, sellerOf } from "./board-records.ts"
+import { type BoardListingRecord, boardIndexes, boardListings, boardOrders, sellerOf } from "./board-records.ts"
 import { listingFor, mayReview, orderFor, reviewsFor, sellerFor } from "./board-views.ts"
 
 const PER_PAGE = 20
@@ -29,12 +29,12 @@ const PER_PAGE = 20
 export function board(app: Service) {
   const { http, accounts, clock, state } = app
   const { listingsOf, listingsIn, ordersOf, boughtBy, soldBy } = boardIndexes(app)
-  const isInFeed = ({ status, seller_id }: ListingRecord) =>
+  const isInFeed = ({ status, seller_id }: BoardListingRecord) =>
     (status === "active" || status === "sold_out") && accounts.users.get(seller_id) !== undefined
 
   /** Others see what is for sale, and what they have bought. */
-  const openListing = ({ user, params }: Pick<Call, "user" | "params">): ListingRecord => {
-    const listing = listingsTable(app).get(Number(params.id))
+  const openListing = ({ user, params }: Pick<Call, "user" | "params">): BoardListingRecord => {
+    const listing = boardListings(app).get(Number(params.id))
     const maySee =
       listing &&
       (isInFeed(listing) ||
@@ -84,7 +84,7 @@ export function board(app: Service) {
     const listing = openListing(call)
     if (listing.seller_id !== user.id && !listing.viewers.includes(user.id)) {
       listing.viewers.push(user.id)
-      listingsTable(app).put(listing)
+      boardListings(app).put(listing)
     }
     return { listing: listingFor(app, user.id, listing), reviews: reviewsFor(app, user.id, listing.seller_id) }
   })
@@ -114,7 +114,7 @@ export function board(app: Service) {
     return quoteFor(app, call.user.id, openListing(call), qty)
   })
 
-  http.post(`${LISTING}/buy`, (call): OrderReply => {
+  http.post(`${LISTING}/buy`, (call): BoardOrderReply => {
     const { user, body, origin } = call
     const purchase = { qty: Number(body.qty), confirmed: readAmount(body.total_vlm), site: origin }
     return { order: orderFor(app, user.id, buy(app, user, openListing(call), purchase)) }
@@ -129,16 +129,16 @@ export function board(app: Service) {
   })
 
   http.post("/api/board/orders/:id{[0-9]+}/review", ({ user, params, body }) => {
-    const order = ordersTable(app).get(Number(params.id))
+    const order = boardOrders(app).get(Number(params.id))
     if (order?.buyer_id !== user.id) throw notFound("Заказ не найден")
     if (!mayReview(app, user.id, order)) throw new Failure(409, "Отзыв оставляют один раз, после сделки", "NO_REVIEW")
     const { rating } = body
     if (!Number.isInteger(rating) || Number(rating) < 1 || Number(rating) > 5) throw badInput("Оценка — от 1 до 5")
     const text = textOf(body.text, "отзыв", 1000, false)
     const review = { id: state.nextId("board_reviews"), rating: Number(rating), text, at: clock.stamp() }
-    ordersTable(app).put({ ...order, review })
+    boardOrders(app).put({ ...order, review })
     // The seller sees it at once.
-    keepListing(app, listingsTable(app).get(order.listing_id)!)
+    keepListing(app, boardListings(app).get(order.listing_id)!)
   })
 
   clock.everySecond(() => followOrders(app))

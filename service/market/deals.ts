@@ -1,17 +1,13 @@
 import type { DealRole } from "../../contract/deals.ts"
 import type { EscrowRecord } from "../../contract/message.ts"
-import { HOUR, serverTime } from "../base/clock.ts"
+import { HOUR } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
-import { coins, type EntryInfo, give, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
+import { coins, type EntryInfo, give, MILLION, NOTHING, refund, spendHeld, take } from "../people/balances.ts"
 import { type DealRecord, dealsTable, isActive, mayLookInto, partiesOf } from "./deal-records.ts"
 import { openGoods, sealGoods } from "./goods.ts"
-
-const NOTHING: Held = { sum: 0, cashable: 0 }
-
-const inHours = (app: Service, hours: number) => serverTime(app.clock.now() + hours * HOUR)
 
 export const cardOf = ({ id, status, sum, title }: DealRecord): EscrowRecord => ({
   ...{ id, status, title },
@@ -62,7 +58,7 @@ export function createDeal(app: Service, { notice = true, secret, ...deal }: New
     held: NOTHING,
     released: 0,
     status: "funded",
-    accept_deadline: inHours(app, RULES.escrow.accept_hours),
+    accept_deadline: app.clock.stamp(RULES.escrow.accept_hours * HOUR),
     created_at: app.clock.stamp(),
   }
   const info = entryOf(record, "escrow_hold", deal.seller_id)
@@ -70,7 +66,7 @@ export function createDeal(app: Service, { notice = true, secret, ...deal }: New
   record.held = { sum, cashable }
   if (secret) {
     handOver(app, record, secret)
-    record.auto_release_at = inHours(app, RULES.escrow.secret_dispute_hours)
+    record.auto_release_at = app.clock.stamp(RULES.escrow.secret_dispute_hours * HOUR)
   }
   keepDeal(app, record)
   if (notice && !secret) {
@@ -88,7 +84,7 @@ export function createDeal(app: Service, { notice = true, secret, ...deal }: New
 /** The buyer looks at what they got; without a word from them the seller is paid in the end. */
 function deliver(app: Service, deal: DealRecord) {
   deal.status = "delivered"
-  deal.auto_release_at = inHours(app, RULES.escrow.auto_release_hours)
+  deal.auto_release_at = app.clock.stamp(RULES.escrow.auto_release_hours * HOUR)
 }
 
 function handOver(app: Service, deal: DealRecord, secret: string) {
@@ -193,7 +189,7 @@ function noteDue(deal: DealRecord) {
 export function deliverStage(app: Service, deal: DealRecord, role: DealRole, id: unknown) {
   const stage = stageOf(deal, id)
   if (role !== "seller" || stage.status !== "pending") throw changed()
-  Object.assign(stage, { status: "delivered", due: inHours(app, RULES.escrow.auto_release_hours) })
+  Object.assign(stage, { status: "delivered", due: app.clock.stamp(RULES.escrow.auto_release_hours * HOUR) })
   // Whoever delivers has accepted.
   if (deal.status === "funded") deal.status = "accepted"
   noteDue(deal)
@@ -230,7 +226,7 @@ export function readSecret(app: Service, deal: DealRecord, role: DealRole): stri
   if (role === "buyer" && !deal.secret_revealed_at) {
     deal.secret_revealed_at = app.clock.stamp()
     // The time to look at it begins only now.
-    if (deal.status === "delivered") deal.auto_release_at = inHours(app, RULES.escrow.secret_dispute_hours)
+    if (deal.status === "delivered") deal.auto_release_at = app.clock.stamp(RULES.escrow.secret_dispute_hours * HOUR)
     keepDeal(app, deal)
   }
   return openGoods(app, deal.sealed)

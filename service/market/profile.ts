@@ -1,5 +1,5 @@
 import type { CitiesReply, CountriesReply, ProfileStatus } from "../../contract/profile.ts"
-import { DAY, serverTime } from "../base/clock.ts"
+import { DAY } from "../base/clock.ts"
 import { badInput } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
@@ -80,7 +80,7 @@ export function profile(app: Service) {
       const days = Number(body.current_city_days)
       if (!TERMS.includes(days)) throw badInput("Неверный срок")
       next.current_city = textOf(body.current_city, "город", LONGEST_CITY)
-      next.current_city_until = serverTime(clock.now() + days * DAY)
+      next.current_city_until = clock.stamp(days * DAY)
     }
     placesTable(app).put(next)
     return geoFor(app, user.id)

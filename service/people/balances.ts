@@ -53,6 +53,7 @@ export interface Held {
   sum: number
   cashable: number
 }
+export const NOTHING: Held = { sum: 0, cashable: 0 }
 
 interface Payment extends EntryInfo {
   /** Millionths, above 0. */

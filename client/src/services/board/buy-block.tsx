@@ -1,4 +1,4 @@
-import type { BoardListing, OrderReply } from "@contract/board.ts"
+import type { BoardListing, BoardOrderReply } from "@contract/board.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
@@ -36,7 +36,7 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
 
   const [buy, busy] = useAction(async ({ qty, total }: { qty: number; total: number }) => {
     try {
-      const { order } = await payOnce<OrderReply>(path, { qty }, { total_vlm: total })
+      const { order } = await payOnce<BoardOrderReply>(path, { qty }, { total_vlm: total })
       const isThere = order.status === "delivered"
       toast(isThere ? "Оплачено — товар в карточке сделки" : "Оплачено — USDT VLM у гаранта", "success")
       setQty(1)

@@ -1,4 +1,4 @@
-import type { BoardCategory, BoardListing, BoardMeta, CategoryField, ListingReply } from "@contract/board.ts"
+import type { BoardCategory, BoardListing, BoardListingReply, BoardMeta, CategoryField } from "@contract/board.ts"
 import { useState } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -82,7 +82,7 @@ function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
     const hasStock = !saved || form.stock !== start.stock || form.unlimited !== start.unlimited
     const [method, path] = saved ? ["PATCH", `/api/board/listings/${saved.id}`] : ["POST", "/api/board/listings"]
     const body = requestOf(form, hasStock)
-    const { listing } = await once([path, body], (idemKey) => api<ListingReply>(path, { method, body, idemKey }))
+    const { listing } = await once([path, body], (idemKey) => api<BoardListingReply>(path, { method, body, idemKey }))
     drop(form)
     onSaved(listing)
   })

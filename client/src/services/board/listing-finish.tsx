@@ -1,4 +1,4 @@
-import type { BoardFees, BoardListing, ListingReply } from "@contract/board.ts"
+import type { BoardFees, BoardListing, BoardListingReply } from "@contract/board.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { compressPhoto } from "@/core/media/pictures.ts"
@@ -80,12 +80,12 @@ function Photos({ listing: { id, photos }, onChanged }: Pick<Props, "listing" | 
     const formData = new FormData()
     formData.set("photo", await compressPhoto(file))
     const { listing } = await once([file.name, file.size, file.lastModified], (idemKey) =>
-      api<ListingReply>(path, { method: "POST", formData, idemKey }),
+      api<BoardListingReply>(path, { method: "POST", formData, idemKey }),
     )
     onChanged(listing)
   })
   const [remove, removing] = useAction(async (url: string) => {
-    onChanged((await api<ListingReply>(path, { method: "DELETE", body: { url } })).listing)
+    onChanged((await api<BoardListingReply>(path, { method: "DELETE", body: { url } })).listing)
   })
   return (
     <section>

@@ -10,7 +10,7 @@ import css from "./board.module.css"
 import { ListingChip, ListingPrice } from "./board-bits.tsx"
 import { kindLabel } from "./board-texts.ts"
 import { paying } from "./paying.ts"
-import { PinSheet } from "./pin-sheet.tsx"
+import { PinListingSheet } from "./pin-listing-sheet.tsx"
 import { publishListing } from "./publish-listing.ts"
 
 interface Props {
@@ -113,7 +113,7 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
           />
         </div>
       )}
-      {isPinning && <PinSheet listing={l} onClose={() => setPinning(false)} onPinned={onChanged} />}
+      {isPinning && <PinListingSheet listing={l} onClose={() => setPinning(false)} onPinned={onChanged} />}
     </article>
   )
 }

@@ -1,4 +1,4 @@
-import type { BoardFees, BoardListing, ListingReply } from "@contract/board.ts"
+import type { BoardFees, BoardListing, BoardListingReply } from "@contract/board.ts"
 import type { ApiError } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { COIN } from "@/wallet/shared/money.ts"
@@ -8,7 +8,7 @@ import { paying } from "./paying.ts"
 /** Without a free place left the seller first hears what another one costs. Null: they don't want it. */
 export async function publishListing(id: number, fees: BoardFees): Promise<BoardListing | null> {
   const send = async (agreed?: object) =>
-    (await paying(payOnce<ListingReply>(`/api/board/listings/${id}/publish`, {}, agreed))).listing
+    (await paying(payOnce<BoardListingReply>(`/api/board/listings/${id}/publish`, {}, agreed))).listing
   try {
     return await send()
   } catch (error) {

@@ -18,7 +18,7 @@ interface Props {
 }
 
 /** The auction for the first places of a top category. */
-export function PinSheet({ listing: { id, parent, parent_title }, onClose, onPinned }: Props) {
+export function PinListingSheet({ listing: { id, parent, parent_title }, onClose, onPinned }: Props) {
   const toast = useToast()
   const { data, error, reload } = useLoad(
     (signal) => api<PinAuction>(`/api/board/pins/${parent}`, { signal }),
