@@ -8,6 +8,7 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import type { ApiError } from "@/core/net/api.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, Toggle, useToast, Waiting } from "@/core/ui/kit.ts"
 import css from "./gift-picker.module.css"
 import { Facts } from "./shared/facts.tsx"
@@ -128,13 +129,7 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
   })
 
   return (
-    <form
-      className={css.form}
-      onSubmit={(event) => {
-        event.preventDefault()
-        void send()
-      }}
-    >
+    <form className={css.form} onSubmit={inPage(() => void send())}>
       <Field label="Подпись (необязательно)">
         <input
           // Scrolled into sight: on a small phone nothing would seem to have happened.

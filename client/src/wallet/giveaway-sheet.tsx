@@ -3,6 +3,7 @@ import type { GiveawayRecord, GiveawayRequest } from "@contract/giveaway.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import type { ApiError } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Icon, Segments, Sheet, useToast } from "@/core/ui/kit.ts"
 import { isGiveawayAwaited, startGiveaway } from "./shared/giveaways.ts"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, millionths, readSum } from "./shared/money.ts"
@@ -74,13 +75,7 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
   })
   const share = amount > 0 && people > 0 ? ` · ~${fmtVlm(amount / people, 2)} каждому` : ""
   return (
-    <form
-      className={css.form}
-      onSubmit={(event) => {
-        event.preventDefault()
-        if (isValid) void start()
-      }}
-    >
+    <form className={css.form} onSubmit={inPage(() => isValid && void start())}>
       <SumField
         label="Сколько раздать"
         value={sum}

@@ -1,7 +1,8 @@
 import type { Recipient, TransferReply, TransferRequest, WalletRecord } from "@contract/wallet.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { ShareButtons } from "./share-buttons.tsx"
 import { Facts } from "./shared/facts.tsx"
@@ -86,10 +87,7 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
     else if (isMounted()) onClose()
   })
 
-  const ask = (event: FormEvent) => {
-    event.preventDefault()
-    if (isReady && !sending) setAsked(payment)
-  }
+  const ask = inPage(() => isReady && !sending && setAsked(payment))
   return (
     <>
       <form className={css.form} onSubmit={ask}>

@@ -1,10 +1,11 @@
 import type { Payout, PayoutsReply, WalletRecord } from "@contract/wallet.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { formatListTime } from "@/core/base/dates.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Confirm, Field, Row, Segments, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { ShareButtons } from "./share-buttons.tsx"
 import { Facts } from "./shared/facts.tsx"
@@ -116,10 +117,7 @@ function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
     toast("Заявка принята — напишем, когда отправим", "success")
     onAccepted()
   })
-  const ask = (event: FormEvent) => {
-    event.preventDefault()
-    if (isReady && !sending) setAsked({ amount, address })
-  }
+  const ask = inPage(() => isReady && !sending && setAsked({ amount, address }))
   return (
     <>
       <form className={css.form} onSubmit={ask}>

@@ -1,3 +1,4 @@
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field } from "@/core/ui/kit.ts"
 
 interface Props {
@@ -11,12 +12,7 @@ interface Props {
 /** The account's password, asked for once more. */
 export function PasswordEntry({ placeholder, value, error, onChange, onSubmit }: Props) {
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault()
-        onSubmit()
-      }}
-    >
+    <form onSubmit={inPage(onSubmit)}>
       <Field error={error}>
         <input
           className="input"

@@ -8,6 +8,7 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { QR_CODE_RE, type QrLogin } from "@/core/links/qr-login.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Icon, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useSettled } from "@/core/ui/use-settled.ts"
 import { loadIdentity } from "@/core/vault/key-store.ts"
@@ -120,11 +121,10 @@ export function QrApproveSheet({ initial, onClose }: Props) {
         ) : isManual ? (
           <form
             className={css.content}
-            onSubmit={(event) => {
-              event.preventDefault()
+            onSubmit={inPage(() => {
               // A key read before belongs to the code beside it.
               if (QR_CODE_RE.test(code)) setAsked({ code, pub: asked?.code === code ? asked.pub : undefined })
-            }}
+            })}
           >
             <p className="hint">
               На компьютере откройте вход и выберите «По QR-коду». Если камера не включилась — введите код под QR-кодом.

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Sheet } from "@/core/ui/kit.ts"
 import css from "./edit-sheet.module.css"
 
@@ -22,13 +23,7 @@ export function EditSheet({ title, blocked, onSave, onClose, children }: Props) 
   })
   return (
     <Sheet open onClose={onClose} title={title}>
-      <form
-        className={css.form}
-        onSubmit={(event) => {
-          event.preventDefault()
-          if (!blocked) void save()
-        }}
-      >
+      <form className={css.form} onSubmit={inPage(() => !blocked && void save())}>
         {children}
         <button type="submit" className="btn primary block" disabled={blocked || busy}>
           {busy ? "…" : "Сохранить"}

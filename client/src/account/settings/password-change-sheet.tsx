@@ -1,6 +1,7 @@
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
 import { MIN_PASSWORD_LENGTH } from "../entry/register-rules.ts"
 import { PasswordStrengthMeter } from "../password-strength-meter.tsx"
@@ -50,13 +51,7 @@ export function PasswordChangeSheet({ onClose }: { onClose: () => void }) {
   return (
     // Closed on the way, it would leave the person without knowing which password holds.
     <Sheet open onClose={busy ? undefined : onClose} title="Смена пароля">
-      <form
-        className={edit.form}
-        onSubmit={(event) => {
-          event.preventDefault()
-          if (!problem) void change()
-        }}
-      >
+      <form className={edit.form} onSubmit={inPage(() => !problem && void change())}>
         <p className="hint">
           Пароль никуда не отправляется: новым паролем на этом устройстве перешифровывается резервная копия ключа
           шифрования и фраза внешнего кошелька. Переписка остаётся на месте.

@@ -2,6 +2,7 @@ import { useState } from "react"
 import { isDesktop, type ProxyConfig } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Segments, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import edit from "./edit-sheet.module.css"
 import { type ProxyTest, proxyBackend } from "./proxy-backend.ts"
@@ -60,13 +61,7 @@ export function ProxyEditor({ current, onSaved, onClose }: Props) {
 
   return (
     <Sheet open onClose={onClose} title="Прокси">
-      <form
-        className={edit.form}
-        onSubmit={(event) => {
-          event.preventDefault()
-          if (!blocked) void run("save")
-        }}
-      >
+      <form className={edit.form} onSubmit={inPage(() => !blocked && void run("save"))}>
         <p className="hint">
           Сообщения, файлы и соединение звонков пойдут через этот прокси{isDesktop && ", обновления тоже"}. Сохраняется,
           только если сервер Vellomirk через него отвечает. Прокси с логином и паролем пока не поддерживается.

@@ -2,6 +2,7 @@ import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import css from "./bonus.module.css"
 
@@ -18,13 +19,7 @@ export function CasinoPromoEntry({ onApplied, onNo }: { onApplied: () => void; o
     onApplied()
   })
   return (
-    <form
-      className={css.promo}
-      onSubmit={(event) => {
-        event.preventDefault()
-        void apply()
-      }}
-    >
+    <form className={css.promo} onSubmit={inPage(() => void apply())}>
       <p>
         Промокод даёт приветственное колесо: бонус до 250 USDT VLM или фриспины. Промокоды раздают партнёры Vellomirk —
         в своих каналах, блогах и на стримах. Ввести можно один раз — до первой ставки.

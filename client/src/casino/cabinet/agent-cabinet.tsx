@@ -1,8 +1,9 @@
 import type { AgentPartner, AgentRecord, ReferralCabinet } from "@contract/partners.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { askConfirm, Field, IconBtn, useToast } from "@/core/ui/kit.ts"
 import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtVlm, readSum } from "@/wallet/shared/money.ts"
@@ -185,10 +186,7 @@ export function PartnerShareEditor({ pool, p2pPool, init, onSave, saveLabel, wit
     await onSave({ user, casino, p2p })
     setName("")
   })
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    void save()
-  }
+  const submit = inPage(() => void save())
   const fields = [
     { key: "casino", label: `Казино, % (до ${pool})` },
     { key: "p2p", label: `P2P, % (до ${p2pPool})` },

@@ -1,9 +1,10 @@
 import type { AttachReply, ReferrerInfo } from "@contract/partners.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { readKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import { bareName, NameField } from "./name-field.tsx"
 import css from "./referral.module.css"
@@ -39,10 +40,7 @@ export function AttachReferrer({ me, onChanged }: Props) {
       )
     )
   }
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    void attach()
-  }
+  const submit = inPage(() => void attach())
   return (
     <form className="card" onSubmit={submit}>
       <p>

@@ -7,10 +7,11 @@ import type {
   PartnerFunnel,
   PartnerRecord,
 } from "@contract/partners.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, useToast } from "@/core/ui/kit.ts"
 import { fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { fmtCasinoVlm } from "../context.tsx"
@@ -188,10 +189,7 @@ function BloggerCpaEditor({ blogger: { id, cpa = 0 }, max, onCab }: EditorProps)
     onCab(await api<PartnerRecord>(`/api/partners/bloggers/${id}/cpa`, { method: "POST", body: { cpa: value } }))
     toast("Сумма блогеру изменена", "success")
   })
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    void save()
-  }
+  const submit = inPage(() => void save())
   return (
     <form className={css.line} onSubmit={submit}>
       <Field label={`CPA блогеру, USDT VLM (до ${max})`}>

@@ -1,11 +1,12 @@
 import type { PromoCode, ReferralCabinet } from "@contract/partners.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { canShare } from "@/core/native/share.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { askConfirm, Field, Icon, IconBtn, useToast } from "@/core/ui/kit.ts"
 import css from "./referral.module.css"
 import { shareLink } from "./share-link.ts"
@@ -33,8 +34,7 @@ export function PromoCodes({ codes, onCab }: Props) {
       throw error
     }
   })
-  const create = async (event: FormEvent) => {
-    event.preventDefault()
+  const create = async () => {
     const [code, label] = [typed.trim(), note.trim()]
     if (!(await change("POST", "/api/referral/promo", { code, ...(label && { label }) }))) return
     toast(`Промокод ${code} создан`, "success")
@@ -69,7 +69,7 @@ export function PromoCodes({ codes, onCab }: Props) {
         </ul>
       )}
       {hasRoom && (
-        <form className={css.form} onSubmit={(event) => void create(event)}>
+        <form className={css.form} onSubmit={inPage(() => void create())}>
           <h3>Новый промокод</h3>
           <Field
             label="Промокод"

@@ -1,15 +1,7 @@
-import {
-  type ClipboardEvent,
-  type FormEvent,
-  type KeyboardEvent,
-  memo,
-  type RefObject,
-  useEffect,
-  useRef,
-  useState,
-} from "react"
+import { type ClipboardEvent, type KeyboardEvent, memo, type RefObject, useEffect, useRef, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { askText, Icon, IconBtn } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
@@ -73,10 +65,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
   useEffect(() => recorder.start(), [recorder])
   useEffect(() => composer.takeKeyboard(), [composer])
 
-  const onSubmit = (event: FormEvent) => {
-    event.preventDefault()
-    attachments.submit()
-  }
+  const submit = inPage(() => attachments.submit())
   const toggleEmoji = () => {
     setEmojiOpen(!emojiOpen)
     if (emojiOpen) composer.field.current?.focus()
@@ -99,7 +88,7 @@ export const ComposerPanel = memo(function ComposerPanel() {
       <TextPickBar />
       <UploadStrip />
       <VoiceMasks />
-      <form className={css.row} onSubmit={onSubmit}>
+      <form className={css.row} onSubmit={submit}>
         {isBot ? (
           <>
             <BotMenu />

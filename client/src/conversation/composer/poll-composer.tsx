@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Icon, IconBtn, Row, Sheet, Spinner, Toggle } from "@/core/ui/kit.ts"
 import css from "./poll-composer.module.css"
 import {
@@ -45,13 +46,7 @@ export function PollComposer({ isChannel, onSend, onClose }: Props) {
 
   return (
     <Sheet open tall title={quiz ? "Новая викторина" : "Новый опрос"} onClose={onClose}>
-      <form
-        className={css.form}
-        onSubmit={(event) => {
-          event.preventDefault()
-          void send()
-        }}
-      >
+      <form className={css.form} onSubmit={inPage(() => void send())}>
         <Field label="Вопрос">
           <textarea
             className={`input ${css.question}`}

@@ -1,5 +1,6 @@
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, Spinner } from "@/core/ui/kit.ts"
 import { sendTimeLabel, toLocalInputValue } from "../model/send-time.ts"
 
@@ -69,12 +70,7 @@ function Times({
   }
   const fits = isSendTime(date)
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault()
-        pick(date)
-      }}
-    >
+    <form onSubmit={inPage(() => pick(date))}>
       <div className="list" aria-busy={busy}>
         {presetTimes(soon).map(([label, time]) => (
           <Row key={label} icon="clock" title={label} sub={sendTimeLabel(time)} onClick={() => pick(time)} />

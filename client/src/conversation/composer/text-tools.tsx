@@ -1,5 +1,6 @@
-import { type FormEvent, type MouseEvent, useEffect, useState } from "react"
+import { type MouseEvent, useEffect, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Icon, IconBtn } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { shownName } from "@/core/ui/person.ts"
@@ -72,11 +73,10 @@ function FormatBar({ onApply, onClose }: FormatProps) {
     current?.addEventListener("keydown", onKeyDown)
     return () => current?.removeEventListener("keydown", onKeyDown)
   }, [field, onClose])
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
+  const submit = inPage(() => {
     if (url?.trim()) onApply(MARKDOWN_MARKS.at(-1)!, url.trim())
     setUrl(null)
-  }
+  })
   if (url !== null) {
     return (
       <form className={css.bar} onSubmit={submit} onMouseDown={keepFocus}>

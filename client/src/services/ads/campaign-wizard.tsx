@@ -8,6 +8,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { compressPhoto } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
@@ -117,11 +118,10 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone }: Prop
       ref={top}
       className={css.wizard}
       inert={sending}
-      onSubmit={(event) => {
-        event.preventDefault()
+      onSubmit={inPage(() => {
         if (!isLast) change({ step: step + 1 })
         else void send()
-      }}
+      })}
     >
       <div>
         <ol className={css.marks} aria-hidden="true">

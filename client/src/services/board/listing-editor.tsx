@@ -5,6 +5,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import type { Load } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, Toggle, Waiting } from "@/core/ui/kit.ts"
 import css from "./board.module.css"
 import editorCss from "./editor.module.css"
@@ -109,14 +110,7 @@ function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
     )
   }
   return (
-    <form
-      className={`${css.page} ${editorCss.step}`}
-      inert={busy}
-      onSubmit={(event) => {
-        event.preventDefault()
-        void save()
-      }}
-    >
+    <form className={`${css.page} ${editorCss.step}`} inert={busy} onSubmit={inPage(() => void save())}>
       <ListingTerms form={form} change={change} fees={meta.fees} isSaved={saved !== null} />
       <div className={editorCss.buttons}>
         {isNew && (

@@ -4,6 +4,7 @@ import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm, fromMillionths, millionths, readSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
@@ -48,13 +49,7 @@ export function PinListingSheet({ listing: { id, parent, parent_title }, onClose
       {!data ? (
         <Waiting error={error} onRetry={reload} />
       ) : (
-        <form
-          className={css.page}
-          onSubmit={(event) => {
-            event.preventDefault()
-            void pin()
-          }}
-        >
+        <form className={css.page} onSubmit={inPage(() => void pin())}>
           <p className="hint">
             {data.slots} места в категории.{" "}
             {data.full

@@ -4,6 +4,7 @@ import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
@@ -58,14 +59,7 @@ function ShopForm({ seller, price, onClose, onPaid }: FormProps) {
     onPaid()
   })
   return (
-    <form
-      className={css.page}
-      inert={busy}
-      onSubmit={(event) => {
-        event.preventDefault()
-        void pay()
-      }}
-    >
+    <form className={css.page} inert={busy} onSubmit={inPage(() => void pay())}>
       <Field label="Название">
         <input
           className="input"

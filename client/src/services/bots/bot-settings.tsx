@@ -1,8 +1,9 @@
 import type { BotRecord, BotReply, TelegramLinkResult } from "@contract/own-bots.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "@/social/shared/photo-picker.tsx"
 import css from "./bots.module.css"
@@ -36,10 +37,8 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
     setBot((await request()).bot)
     if (done) toast(done, "success")
   })
-  const patch = (body: object) => (event: FormEvent) => {
-    event.preventDefault()
-    void change(() => api<BotReply>(path, { method: "PATCH", body }), "Сохранено")
-  }
+  const patch = (body: object) =>
+    inPage(() => void change(() => api<BotReply>(path, { method: "PATCH", body }), "Сохранено"))
   const attach = async () => {
     const body = { token: token.trim() }
     const result = await api<TelegramLinkResult>(`${path}/telegram`, { method: "POST", body })
@@ -156,13 +155,7 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
             </button>
           </div>
         ) : (
-          <form
-            className="card"
-            onSubmit={(event) => {
-              event.preventDefault()
-              void change(attach, "")
-            }}
-          >
+          <form className="card" onSubmit={inPage(() => void change(attach, ""))}>
             <p>
               Вставьте токен вашего Telegram-бота от @BotFather. Мы установим webhook Telegram на наш сервер и будем
               пересылать апдейты вам, а ваши вызовы для Telegram-чатов — в Telegram.

@@ -3,6 +3,7 @@ import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "@/social/shared/photo-picker.tsx"
 import css from "./bots.module.css"
@@ -50,14 +51,7 @@ export function CreateBotSheet({ photo, onPhoto, onClose, onCreated }: Props) {
   })
   return (
     <Sheet open title="Новый бот" onClose={onClose}>
-      <form
-        className={css.form}
-        inert={busy}
-        onSubmit={(event) => {
-          event.preventDefault()
-          void create()
-        }}
-      >
+      <form className={css.form} inert={busy} onSubmit={inPage(() => void create())}>
         <PhotoPicker
           title="Фото бота"
           photo={photo}

@@ -3,6 +3,7 @@ import { TELEGRAM_API } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Icon, Sheet } from "@/core/ui/kit.ts"
 import css from "./bots.module.css"
 import { CopyBox, CopyId } from "./copy-box.tsx"
@@ -36,14 +37,7 @@ export function ImportSheet({ https, token: typed, onToken, onClose, onImported 
   })
   return (
     <Sheet open title="Подключить Telegram-бота" onClose={onClose}>
-      <form
-        className={css.form}
-        inert={busy}
-        onSubmit={(event) => {
-          event.preventDefault()
-          void link()
-        }}
-      >
+      <form className={css.form} inert={busy} onSubmit={inPage(() => void link())}>
         <p className="hint">
           Токен от @BotFather (вид <code>{TOKEN_EXAMPLE}</code>). Мы проверим его в Telegram, скопируем имя, аватар,
           описание, команды и кнопку меню, и переключим получение сообщений Telegram через Vellomirk. Ваш бот в Telegram

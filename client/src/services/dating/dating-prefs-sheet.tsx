@@ -1,8 +1,9 @@
 import type { DatingMe, DatingPrefs } from "@contract/dating.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Segments, Sheet, Spinner } from "@/core/ui/kit.ts"
 import css from "./dating.module.css"
 import { choicesOf, DATING_GOALS, NO_PREFS } from "./labels.ts"
@@ -46,10 +47,7 @@ function PrefsForm({ onClose, dating }: Omit<Props, "open">) {
     await dating.change(() => api<DatingMe>("/api/dating/prefs", { method: "PUT", body }))
     onClose()
   })
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    void save()
-  }
+  const submit = inPage(() => void save())
 
   return (
     <form className={css.form} onSubmit={submit}>

@@ -1,10 +1,11 @@
 import type { DatingFacts, DatingMe, DatingPhotoReply, DatingProfile, DatingSwitches } from "@contract/dating.ts"
-import { type FormEvent, type ReactNode, useState } from "react"
+import { type ReactNode, useState } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { compressPhoto } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { askConfirm, Field, Icon, IconBtn, Row, Segments, Sheet, Spinner, Toggle, useToast } from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
 import { ProfileGeoStatus } from "../profile/profile-geo-status.tsx"
@@ -240,10 +241,7 @@ function CardForm({ dating: { me, change } }: { dating: Dating }) {
     drop(form)
     toast("Анкета сохранена", "success")
   })
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    void save()
-  }
+  const submit = inPage(() => void save())
   const preview = (): DatingProfile => {
     const { id, display_name, age, city, city_temporary } = me.user
     return {

@@ -2,6 +2,7 @@ import type { DatingIntroReply, DatingProfile, DatingSwipeReply } from "@contrac
 import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import css from "./dating.module.css"
@@ -57,13 +58,7 @@ function SuperLikeForm({ onClose, card, kind, price, freeLeft = 0, onSent }: Omi
   })
 
   return (
-    <form
-      className={css.form}
-      onSubmit={(event) => {
-        event.preventDefault()
-        void send()
-      }}
-    >
+    <form className={css.form} onSubmit={inPage(() => void send())}>
       <p className="hint">
         {isSuper
           ? `Человек увидит ваш суперлайк и сообщение сразу, даже без оплаты списка лайков. ${freeLeft > 0 ? `Бесплатных на этой неделе: ${freeLeft}.` : `Цена ${fmtCoin(price)}.`}`

@@ -1,11 +1,12 @@
 import type { DealReply, DealRequest, DealTemplate, DealTemplates, EscrowDeal } from "@contract/deals.ts"
 import type { User } from "@contract/user.ts"
 import type { Recipient } from "@contract/wallet.ts"
-import { type FormEvent, useLayoutEffect } from "react"
+import { useLayoutEffect } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Field, Icon, IconBtn, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
 import { useSettled } from "@/core/ui/use-settled.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
@@ -134,10 +135,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
     onCreated?.(deal)
     onClose()
   })
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    void create()
-  }
+  const submit = inPage(() => void create())
 
   return (
     <form className={css.form} inert={busy} onSubmit={submit}>

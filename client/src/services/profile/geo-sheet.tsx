@@ -1,6 +1,7 @@
 import type { ProfileGeo } from "@contract/profile.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Sheet, Spinner } from "@/core/ui/kit.ts"
 import { GeoForm, validateGeo } from "./geo-form.tsx"
 import css from "./profile.module.css"
@@ -31,10 +32,7 @@ export function GeoFields({ start, onSave }: Pick<Props, "start" | "onSave">) {
     setError("")
     await onSave({ ...geo, city: geo.city.trim() })
   }, setError)
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    void save()
-  }
+  const submit = inPage(() => void save())
   return (
     <form className={css.form} onSubmit={submit}>
       <GeoForm value={geo} onChange={setGeo} />

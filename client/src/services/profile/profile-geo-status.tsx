@@ -1,9 +1,10 @@
 import type { CityPrivacy, ProfileChange, ProfileStatus } from "@contract/profile.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Chevron, Field, Row, Segments, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { GeoSheet } from "./geo-sheet.tsx"
 import css from "./profile.module.css"
@@ -114,10 +115,7 @@ interface TemporaryProps {
 function TemporaryCitySheet({ st, busy, onClose, onSave }: TemporaryProps) {
   const [city, setCity] = useState(st.current_city)
   const [days, setDays] = useState(14)
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    onSave({ current_city: city.trim(), current_city_days: days })
-  }
+  const submit = inPage(() => onSave({ current_city: city.trim(), current_city_days: days }))
   return (
     <Sheet open title="Я сейчас в другом городе" onClose={onClose}>
       <form className={css.form} onSubmit={submit}>

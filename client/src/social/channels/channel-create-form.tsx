@@ -8,6 +8,7 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { PhotoPicker } from "../shared/photo-picker.tsx"
 import { useCategories } from "./categories.ts"
@@ -66,14 +67,7 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
   })
 
   return (
-    <form
-      className={css.form}
-      inert={busy}
-      onSubmit={(event) => {
-        event.preventDefault()
-        void create()
-      }}
-    >
+    <form className={css.form} inert={busy} onSubmit={inPage(() => void create())}>
       <p className="hint">
         Канал — это лента постов для подписчиков, как в Telegram. Пишут только администраторы, у каждого поста видно
         число просмотров. Можно проводить опросы и трансляции.

@@ -5,6 +5,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
 import { ChatPhoto, type PhotoChange } from "../chat-photo.tsx"
 import { useCategories } from "./categories.ts"
@@ -61,10 +62,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
       className={css.form}
       // What is changed after the press would be lost with "Сохранено".
       inert={saving}
-      onSubmit={(event) => {
-        event.preventDefault()
-        void save()
-      }}
+      onSubmit={inPage(() => void save())}
     >
       <ChatPhoto chat={chat} title="Фото канала" change={photo} onChange={setPhoto} />
       <Field label="Название">

@@ -2,6 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
 import { ChatPhoto, type PhotoChange } from "../chat-photo.tsx"
 import { useChangeGroup } from "./change-group.ts"
@@ -32,10 +33,7 @@ export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () =
         className={css.profile}
         // What is changed after the press would be lost with "Сохранено".
         inert={saving}
-        onSubmit={(event) => {
-          event.preventDefault()
-          void save()
-        }}
+        onSubmit={inPage(() => void save())}
       >
         <ChatPhoto
           chat={{ ...chat, name: name || chat.name }}

@@ -8,6 +8,7 @@ import { TRANSPARENT_POSTER } from "@/core/media/poster.ts"
 import { api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, IconBtn, Segments, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import css from "./live.module.css"
@@ -103,13 +104,7 @@ export function LiveHostScreen({ chat, onClose }: Props) {
             </div>
           </>
         ) : (
-          <form
-            className={css.setup}
-            onSubmit={(event) => {
-              event.preventDefault()
-              void host.start(title)
-            }}
-          >
+          <form className={css.setup} onSubmit={inPage(() => void host.start(title))}>
             <Segments
               label="Что передавать"
               choices={KINDS}

@@ -1,5 +1,6 @@
-import { type FormEvent, useEffect, useRef, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Icon, useToast } from "@/core/ui/kit.ts"
 import { shownName } from "@/core/ui/person.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
@@ -87,14 +88,13 @@ function Answer({ chatId, onTip }: { chatId: number; onTip?: () => void }) {
   const connected = useApp((app) => app.connected)
   const toast = useToast()
   const [text, setText] = useState("")
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
+  const submit = inPage(() => {
     if (!text.trim()) return
     // Without a socket it would be dropped, and the words with it.
     if (!connected) return toast("Нет соединения с сервером", "error")
     emit("live:comment", { chat_id: chatId, text: text.trim() })
     setText("")
-  }
+  })
   return (
     <form className={css.answer} onSubmit={submit}>
       <input

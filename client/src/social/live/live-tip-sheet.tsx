@@ -1,5 +1,6 @@
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Icon, Segments, Sheet } from "@/core/ui/kit.ts"
 import { COIN, cutSum, fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
@@ -31,13 +32,7 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
       }
       onClose={onClose}
     >
-      <form
-        className={css.give}
-        onSubmit={(event: FormEvent) => {
-          event.preventDefault()
-          void send()
-        }}
-      >
+      <form className={css.give} onSubmit={inPage(() => void send())}>
         {balance !== undefined && (
           <span className="hint">
             баланс: {fmtVlm(cutSum(balance, 2))} {COIN}

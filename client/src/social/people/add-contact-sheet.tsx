@@ -1,7 +1,8 @@
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import css from "./contacts-list.module.css"
 
@@ -29,10 +30,7 @@ function ContactForm({ onAdded }: Pick<Props, "onAdded">) {
     toast("Контакт добавлен", "success")
     onAdded()
   })
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    void add()
-  }
+  const submit = inPage(() => void add())
 
   return (
     <form onSubmit={submit}>

@@ -1,9 +1,10 @@
 import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
-import { type FormEvent, useEffect, useRef, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Icon, useToast } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
@@ -62,12 +63,7 @@ export function StoryReply({ author, story, opened, onReplying }: Props) {
           </button>
         ))}
       </div>
-      <form
-        onSubmit={(event: FormEvent) => {
-          event.preventDefault()
-          void send()
-        }}
-      >
+      <form onSubmit={inPage(() => void send())}>
         <input
           ref={field}
           className="input"

@@ -1,5 +1,6 @@
 import type { RubDeposit } from "@contract/deposits.ts"
 import type { ReactNode } from "react"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtRubExact } from "../shared/money.ts"
 import css from "./deposit.module.css"
@@ -33,13 +34,7 @@ export function BackToList({ onBack }: { onBack: () => void }) {
 /** Fields with their button, which Enter presses too. */
 export function DepositStep({ onSubmit, children }: { onSubmit: () => unknown; children: ReactNode }) {
   return (
-    <form
-      className={css.step}
-      onSubmit={(event) => {
-        event.preventDefault()
-        onSubmit()
-      }}
-    >
+    <form className={css.step} onSubmit={inPage(onSubmit)}>
       {children}
     </form>
   )

@@ -1,4 +1,5 @@
 import { useState } from "react"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet } from "@/core/ui/kit.ts"
 import { toDateInputValue } from "../../model/send-time.ts"
 
@@ -33,12 +34,7 @@ function Dates({ onPick }: Pick<Props, "onPick">) {
   const [day, setDay] = useState(today)
   const isFull = /^\d{4}-\d\d-\d\d$/.test(day) && day <= today
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault()
-        onPick(new Date(`${day}T00:00`))
-      }}
-    >
+    <form onSubmit={inPage(() => onPick(new Date(`${day}T00:00`)))}>
       <div className="list">
         {BACK.map(([label, days]) => (
           <Row key={days} icon="calendar" title={label} onClick={() => onPick(daysAgo(days))} />

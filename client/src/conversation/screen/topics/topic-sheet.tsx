@@ -1,8 +1,9 @@
 import type { GroupTopic } from "@contract/topics.ts"
-import { type FormEvent, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { askConfirm, Field, Row, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useOpenScreen } from "../../model/open-screen.ts"
 import css from "./topics-bar.module.css"
@@ -52,10 +53,7 @@ export function TopicSheet({ topic, onClose, onDone }: Props) {
     onDone(topic?.id)
   })
   const busy = saving || toggling || removing
-  const submit = (event: FormEvent) => {
-    event.preventDefault()
-    void save()
-  }
+  const submit = inPage(() => void save())
   return (
     <Sheet open title={topic ? "Тема" : "Новая тема"} onClose={onClose}>
       <form className={css.form} onSubmit={submit}>

@@ -1,9 +1,10 @@
 import type { StickerPack, StickerPackReply } from "@contract/stickers.ts"
-import { type FormEvent, useEffect, useState } from "react"
+import { useEffect, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { Icon, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
 import { stickerStore, useStickerPacks } from "../sticker-store.ts"
 import { stickerImageUrl } from "../sticker-text.ts"
@@ -71,12 +72,9 @@ function NewPack({ onCreated }: { onCreated: (pack: StickerPack) => void }) {
     setName("")
     onCreated(pack)
   })
-  const onSubmit = (event: FormEvent) => {
-    event.preventDefault()
-    if (name.trim()) void create(name.trim())
-  }
+  const submit = inPage(() => name.trim() && void create(name.trim()))
   return (
-    <form className={css.create} onSubmit={onSubmit}>
+    <form className={css.create} onSubmit={submit}>
       <input
         className="input"
         value={name}

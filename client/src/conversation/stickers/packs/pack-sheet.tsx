@@ -1,5 +1,5 @@
 import type { StickerPack, StickerPackReply } from "@contract/stickers.ts"
-import { type FormEvent, useEffect, useState } from "react"
+import { useEffect, useState } from "react"
 import { blurErrorText, canSegment } from "@/calls/shared/segmenter.ts"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import type { PackTarget } from "@/core/base/window-events.ts"
@@ -10,6 +10,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { getShareBase } from "@/core/net/mirrors.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
+import { inPage } from "@/core/ui/in-page.ts"
 import { askConfirm, Field, Icon, IconBtn, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
 import { stickerStore } from "../sticker-store.ts"
@@ -291,13 +292,10 @@ interface RenameProps {
 
 function RenameSheet({ name, busy, onClose, onSave }: RenameProps) {
   const [value, setValue] = useState(name)
-  const onSubmit = (event: FormEvent) => {
-    event.preventDefault()
-    if (value.trim()) onSave(value)
-  }
+  const submit = inPage(() => value.trim() && onSave(value))
   return (
     <Sheet open onClose={onClose} title="Название набора">
-      <form className={css.rename} onSubmit={onSubmit}>
+      <form className={css.rename} onSubmit={submit}>
         <Field label="Название">
           <input
             className="input"
