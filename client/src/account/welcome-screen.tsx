@@ -5,7 +5,7 @@ import { getBase } from "@/core/net/mirrors.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { Logo } from "@/core/ui/logo.tsx"
 import { AssistantLogo } from "@/services/shared/assistant-logo.tsx"
-import { hasCasino, SiteBar } from "./entry/site-bar.tsx"
+import { SiteBar } from "./entry/site-bar.tsx"
 import {
   apkReferralUrl,
   apkUrl,
@@ -145,7 +145,7 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
           )}
           <Choice icon="user" title="Регистрация" sub="логин, пароль и почта" onClick={go(onRegister)} />
           <Choice icon="globe" title="Войти" sub="открыть аккаунт в браузере" onClick={go(onContinue)} />
-          {hasCasino && <Choice icon="play" title="Казино" sub="слоты, рулетка, краш · 18+" href="/casino" />}
+          <Choice icon="play" title="Казино" sub="слоты, рулетка, краш · 18+" href="/casino" />
         </div>
 
         {!onIphone && !onAndroid && (

@@ -1,8 +1,4 @@
-import { CasinoApp } from "@/first-screens.ts"
 import css from "./auth.module.css"
-
-/** The site's link to the casino leads nowhere until there is one. */
-export const hasCasino = CasinoApp !== undefined
 
 interface Props {
   tab?: "login" | "register" | "qr"
@@ -17,7 +13,7 @@ export function SiteBar({ tab, canRegister = true, disabled, onTab }: Props) {
       <a className={css.name} href="/">
         Vellomirk
       </a>
-      {hasCasino && <a href="/casino">Казино</a>}
+      <a href="/casino">Казино</a>
       <button
         type="button"
         className={`btn sm ${tab === "login" ? "primary" : "ghost"}`}

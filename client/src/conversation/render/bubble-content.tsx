@@ -5,7 +5,7 @@ import { Icon } from "@/core/ui/kit.ts"
 import { captionOf } from "../shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type MediaKind } from "../shared/message.ts"
 import { isMediaMessage } from "../shared/payload.ts"
-import { isViewOnce, previewText } from "../shared/preview-text.ts"
+import { isViewOnce } from "../shared/preview-text.ts"
 import { BotText, RichText } from "../shared/rich-text.tsx"
 import { parseStickerText } from "../stickers/sticker-text.ts"
 import css from "./bubble-content.module.css"
@@ -58,24 +58,13 @@ export function BubbleContent(props: ContentProps) {
     )
   }
 
-  const card = cardOf(props)
-  if (card === undefined) {
-    const parts = msg.albumItems?.length ?? 0
-    return (
-      <div className={css.plain}>
-        {previewText(msg)}
-        {parts > 1 && <span className="badge muted">{parts}</span>}
-        {end}
-      </div>
-    )
-  }
   const look = lookOf(msg)
   const hasCaption = text && (look === "picture" || payload.t === "file")
   const over = look && !hasCaption && end && <div className={css.over}>{end}</div>
   return (
     <>
       <div className={look && css[look]}>
-        {card}
+        {cardOf(props)}
         {over}
       </div>
       {isRound(msg) && (
@@ -112,7 +101,6 @@ export function lookOf(msg: ChatMessage): "picture" | "bare" | undefined {
   return isRound(msg) ? "bare" : "picture"
 }
 
-/** Nothing: this client has no card for it yet. */
 function cardOf(props: ContentProps): ReactNode {
   const { msg, chatKey, mine, myId, isGroup, isChannel, isAdmin, actions, end } = props
   if (isMediaMessage(msg)) {
@@ -162,6 +150,6 @@ function cardOf(props: ContentProps): ReactNode {
       )
     }
     default:
-      return undefined
+      return null
   }
 }
