@@ -1,5 +1,6 @@
 import type { P2PCasesReply } from "@contract/p2p.ts"
 import { formatListTime } from "@/core/base/dates.ts"
+import { capitalized } from "@/core/base/format.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { fmtRubExact } from "@/wallet/shared/money.ts"
@@ -24,10 +25,8 @@ export function useP2pCases(enabled: boolean): [cases: Case[], reload: () => Pro
   return [enabled ? data : [], reload]
 }
 
-const capital = (word: string) => word[0]!.toUpperCase() + word.slice(1)
-
 function previewOf({ last_message: last, appealed_by, status }: Case): string {
-  const who = last?.mine ? "Вы: " : last && last.sender !== "system" ? `${capital(SENDERS[last.sender])}: ` : ""
+  const who = last?.mine ? "Вы: " : last && last.sender !== "system" ? `${capitalized(SENDERS[last.sender])}: ` : ""
   return who + (last?.text || (appealed_by ? "обжалование решения" : stateLabel(status).label))
 }
 

@@ -2,6 +2,7 @@ import type { ListingReply, P2PListing, P2POverview } from "@contract/p2p.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import { useEffect, useRef, useState } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
+import { digitsOnly } from "@/core/base/format.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
@@ -86,7 +87,7 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
     change({ percent: (readSum(text) ?? 0) > limits.max_markup_pct ? String(limits.max_markup_pct) : text })
   }
   const setMost = (text: string) => {
-    const next = text.replace(/\D/g, "")
+    const next = digitsOnly(text)
     change({ max_rub: Number(next) > limits.max_deal_rub ? String(limits.max_deal_rub) : next })
   }
 
@@ -140,7 +141,7 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
             inputMode="numeric"
             autoComplete="off"
             value={form.min_rub}
-            onChange={({ target }) => change({ min_rub: target.value.replace(/\D/g, "") })}
+            onChange={({ target }) => change({ min_rub: digitsOnly(target.value) })}
           />
         </Field>
         <Field label="До, ₽">

@@ -1,6 +1,7 @@
 import type { ServerTime } from "@contract/common.ts"
 import { useRef } from "react"
 import { parseServerTime } from "@/core/base/dates.ts"
+import { twoDigits } from "@/core/base/format.ts"
 import { useTick } from "@/core/hooks/use-tick.ts"
 import { orderTimeMs } from "./shared/p2p-marks.ts"
 
@@ -12,14 +13,12 @@ export const formatDealTime = (time: Time): string =>
     ...{ day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" },
   }) ?? "—"
 
-const two = (value: number) => String(value).padStart(2, "0")
-
 /** What is left until then: "1:02:05", "1:05", "0:00". `now`: milliseconds of the service's clock. */
 export function formatCountdown(deadline: Time, now: number): string {
   if (!deadline) return ""
   const left = Math.max(0, Math.floor((orderTimeMs(deadline) - now) / 1000))
   const [hours, minutes, seconds] = [Math.floor(left / 3600), Math.floor(left / 60) % 60, left % 60]
-  return hours ? `${hours}:${two(minutes)}:${two(seconds)}` : `${minutes}:${two(seconds)}`
+  return hours ? `${hours}:${twoDigits(minutes)}:${twoDigits(seconds)}` : `${minutes}:${twoDigits(seconds)}`
 }
 
 /**

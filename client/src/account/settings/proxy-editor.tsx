@@ -1,4 +1,5 @@
 import { useState } from "react"
+import { digitsOnly } from "@/core/base/format.ts"
 import { isDesktop, type ProxyConfig } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
@@ -95,7 +96,7 @@ export function ProxyEditor({ current, onSaved, onClose }: Props) {
             inputMode="numeric"
             autoComplete="off"
             placeholder={form.type === "socks5" ? "1080" : "8080"}
-            onChange={({ target }) => change({ port: target.value.replace(/\D/g, "").slice(0, 5) })}
+            onChange={({ target }) => change({ port: digitsOnly(target.value).slice(0, 5) })}
           />
         </Field>
         {result?.ok && <p className={css.done}>Сервер отвечает через прокси за {result.ms} мс</p>}

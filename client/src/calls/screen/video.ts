@@ -1,4 +1,5 @@
 import { type SyntheticEvent, useEffect, useState } from "react"
+import { twoDigits } from "@/core/base/format.ts"
 import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { countCameras, facingOf } from "../media/call-media.ts"
 
@@ -56,8 +57,7 @@ export function useHiddenButtons(allowed: boolean): [hidden: boolean, toggle: ()
 }
 
 /** Minutes don't turn into hours: "75:03". */
-export const fmtCallClock = (seconds: number) =>
-  [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, "0")).join(":")
+export const fmtCallClock = (seconds: number) => [Math.floor(seconds / 60), seconds % 60].map(twoDigits).join(":")
 
 export const liveVideo = (stream: MediaStream | null | undefined): MediaStreamTrack | undefined =>
   stream?.getVideoTracks().find((track) => track.readyState === "live" && track.enabled)

@@ -1,5 +1,6 @@
 import type { AgentPartner, AgentRecord, ReferralCabinet } from "@contract/partners.ts"
 import { useState } from "react"
+import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
@@ -9,7 +10,7 @@ import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { fmtCasinoVlm } from "../context.tsx"
 import { Figures } from "./figures.tsx"
-import { bareName, NameField } from "./name-field.tsx"
+import { NameField } from "./name-field.tsx"
 import { fmtPercent } from "./partner-cabinet.tsx"
 import css from "./referral.module.css"
 
@@ -177,7 +178,7 @@ export function PartnerShareEditor({ pool, p2pPool, init, onSave, saveLabel, wit
     casino: String(init?.casino ?? Math.round(pool / 2)),
     p2p: String(init?.p2p ?? 0),
   })
-  const user = bareName(name)
+  const user = plainName(name)
   const casino = shareIn(typed.casino, pool)
   const p2p = shareIn(typed.p2p, p2pPool)
   const isValid = casino !== null && p2p !== null && (!withName || user.length >= 3)

@@ -1,12 +1,13 @@
 import type { AttachReply, ReferrerInfo } from "@contract/partners.ts"
 import { useState } from "react"
+import { plainName } from "@/core/base/format.ts"
 import { readKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
-import { bareName, NameField } from "./name-field.tsx"
+import { NameField } from "./name-field.tsx"
 import css from "./referral.module.css"
 
 interface Props {
@@ -19,7 +20,7 @@ export function AttachReferrer({ me, onChanged }: Props) {
   const toast = useToast()
   const once = useOneEffect()
   const [typed, setTyped] = useState(() => readKey("vm_ref") ?? "")
-  const ref = bareName(typed)
+  const ref = plainName(typed)
   const [attach, busy] = useAction(async () => {
     const reply = await once(ref, (idemKey) =>
       api<AttachReply>("/api/ref/attach", { method: "POST", body: { ref }, idemKey }),

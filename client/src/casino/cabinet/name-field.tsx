@@ -5,9 +5,6 @@ interface Props {
   onChange: (typed: string) => void
 }
 
-/** What is typed there, without the "@". */
-export const bareName = (typed: string) => typed.trim().replace(/^@/, "")
-
 /** For somebody's @name. */
 export const NameField = ({ label, placeholder, value, onChange }: Props) => (
   <input

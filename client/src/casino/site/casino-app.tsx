@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react"
 import { useOthersSignIn } from "@/account/shared/session-guard.ts"
 import { CASINO_SITE_TITLE } from "@/core/base/config.ts"
+import { plainName } from "@/core/base/format.ts"
 import { writeKey } from "@/core/base/storage.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { getAccessToken, isSignedIn, onAuthChange } from "@/core/net/session.ts"
@@ -37,7 +38,7 @@ interface SignInRequest {
 
 /** Takes the inviter's name or promo code from the link that led here. */
 export function captureReferral(): boolean {
-  const ref = (new URLSearchParams(location.search).get("ref") ?? "").replace(/^@/, "")
+  const ref = plainName(new URLSearchParams(location.search).get("ref") ?? "")
   if (!/^\w{3,32}$/.test(ref) || !writeKey("vm_ref", ref)) return false
   try {
     history.replaceState(history.state, "", location.pathname)

@@ -1,6 +1,5 @@
 import { formatTime } from "@/core/base/dates.ts"
-
-const two = (value: number) => String(value).padStart(2, "0")
+import { twoDigits } from "@/core/base/format.ts"
 
 const dayAfter = (date: Date, days: number) =>
   new Date(date.getFullYear(), date.getMonth(), date.getDate() + days).toDateString()
@@ -18,7 +17,7 @@ export function sendTimeLabel(date: Date): string {
 // What the browser's date fields take and give: the time of this device.
 
 export const toDateInputValue = (date: Date): string =>
-  `${String(date.getFullYear()).padStart(4, "0")}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+  `${String(date.getFullYear()).padStart(4, "0")}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
 
 export const toLocalInputValue = (date: Date): string =>
-  `${toDateInputValue(date)}T${two(date.getHours())}:${two(date.getMinutes())}`
+  `${toDateInputValue(date)}T${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`

@@ -1,5 +1,6 @@
 import type { ServerTime } from "@contract/common.ts"
 import type { User } from "@contract/user.ts"
+import { twoDigits } from "./format.ts"
 
 type Time = ServerTime | null | undefined
 
@@ -12,9 +13,8 @@ export function parseServerTime(text: Time): Date | null {
   return Number.isNaN(date.getTime()) ? null : date
 }
 
-const two = (value: number) => String(value).padStart(2, "0")
 // Long lists ask for these: the platform's formatter is too slow for every row.
-const clock = (date: Date) => `${two(date.getHours())}:${two(date.getMinutes())}`
+const clock = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
 const WEEKDAYS = ["вс", "пн", "вт", "ср", "чт", "пт", "сб"]
 
 /** 0 for today, 1 for yesterday, by the calendar of this device; -1 for any other day. */
@@ -67,7 +67,7 @@ export function formatListTime(text: Time): string {
   if (!date) return ""
   if (daysAgo(date) === 0) return clock(date)
   if (Date.now() - date.getTime() < 7 * 24 * 3_600_000) return WEEKDAYS[date.getDay()]!
-  return `${two(date.getDate())}.${two(date.getMonth() + 1)}`
+  return `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)}`
 }
 
 export function formatLastSeen(text: Time): string {

@@ -30,6 +30,10 @@ export function formatSize(bytes: number | null | undefined): string {
   return `${(size < 100 ? short : grouped).format(size)}\u00a0${["Б", "КБ", "МБ", "ГБ"][unit]}`
 }
 
+export const digitsOnly = (text: string) => text.replace(/\D/g, "")
+export const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
+/** "07" */
+export const twoDigits = (value: number) => String(value).padStart(2, "0")
+
 /** Whole seconds as "0:07", "12:30". */
-export const formatDuration = (seconds: number): string =>
-  `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`
+export const formatDuration = (seconds: number): string => `${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}`

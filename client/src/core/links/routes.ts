@@ -1,4 +1,5 @@
 import { APP_SCHEME, OWN_DOMAINS } from "../base/config.ts"
+import { plainName } from "../base/format.ts"
 import { raise, type WindowEvents } from "../base/window-events.ts"
 import { apiBases, getBase } from "../net/mirrors.ts"
 import { parseQrLogin } from "./qr-login.ts"
@@ -43,7 +44,7 @@ function callRoute(id: string): RouteTarget | null {
 }
 
 function dealRoute(params: URLSearchParams): RouteTarget | null {
-  const seller = (params.get("seller") ?? "").replace(/^@/, "")
+  const seller = plainName(params.get("seller") ?? "")
   if (!/^[a-z]\w{3,31}$/i.test(seller)) return null
   const amount = (params.get("amount") ?? "").replace(/[^\d.,]/g, "").slice(0, 16)
   return { kind: "deal", value: { seller, amount, title: (params.get("title") ?? "").slice(0, 120) } }

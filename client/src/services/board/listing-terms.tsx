@@ -1,4 +1,5 @@
 import type { BoardFees } from "@contract/board.ts"
+import { digitsOnly } from "@/core/base/format.ts"
 import { Field, Row, Segments, Toggle } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { SumInput } from "@/wallet/shared/sum-field.tsx"
@@ -28,7 +29,7 @@ interface Props {
 /** What is sold, for how much, and how the buyer gets it. */
 export function ListingTerms({ form, change, fees, isSaved }: Props) {
   const { title, description, kind, mode, price, stock, unlimited, hours } = form
-  const digits = (text: string) => text.replace(/\D/g, "").slice(0, 6)
+  const digits = (text: string) => digitsOnly(text).slice(0, 6)
   return (
     <>
       <Field label="Заголовок *">

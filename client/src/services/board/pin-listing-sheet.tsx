@@ -1,6 +1,7 @@
 import type { BoardListing, PinAuction } from "@contract/board.ts"
 import { useState } from "react"
 import { formatDate } from "@/core/base/dates.ts"
+import { digitsOnly } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
@@ -76,7 +77,7 @@ export function PinListingSheet({ listing: { id, parent, parent_title }, onClose
               className="input"
               inputMode="numeric"
               value={days}
-              onChange={({ target }) => setDays(target.value.replace(/\D/g, ""))}
+              onChange={({ target }) => setDays(digitsOnly(target.value))}
             />
           </Field>
           <button

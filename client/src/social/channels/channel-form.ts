@@ -1,4 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
+import { plainName } from "@/core/base/format.ts"
 import { readSum } from "@/wallet/shared/money.ts"
 
 /** The settings as they stand in the form. */
@@ -44,7 +45,7 @@ function priceOf(text: string, what: string): number {
 /** What a save sends, in its order. Link, 18+ mark and prices go out only when they changed. */
 export function changesOf(chat: Chat, form: ChannelForm, isOwner: boolean): [name: string, value: string][] {
   const { name, about, category, ads_enabled, signatures, comments, is_public, adult, closed } = form
-  const username = form.username.trim().replace(/^@/, "")
+  const username = plainName(form.username)
   const fields: [string, string | boolean][] = [
     ["name", name.trim()],
     ["about", about.trim()],

@@ -1,4 +1,5 @@
 import type { LivePrivate } from "@contract/broadcasts.ts"
+import { twoDigits } from "@/core/base/format.ts"
 
 export const LIVE_REACTIONS = ["❤️", "🔥", "👏", "😂", "😮", "👍"]
 
@@ -35,7 +36,6 @@ export const privateStart = ({ status, minute_at, seconds }: LivePrivate) =>
 
 /** "01:05", "1:02:05" */
 export function fmtLiveClock(seconds: number): string {
-  const two = (n: number) => String(n).padStart(2, "0")
-  const clock = `${two(Math.floor(seconds / 60) % 60)}:${two(seconds % 60)}`
+  const clock = `${twoDigits(Math.floor(seconds / 60) % 60)}:${twoDigits(seconds % 60)}`
   return seconds < 3600 ? clock : `${Math.floor(seconds / 3600)}:${clock}`
 }

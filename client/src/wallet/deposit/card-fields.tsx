@@ -1,5 +1,6 @@
 import type { RubDeposit, RubDepositReply } from "@contract/deposits.ts"
 import { useRef, useState } from "react"
+import { digitsOnly } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
@@ -8,7 +9,6 @@ import { fmtRubExact } from "../shared/money.ts"
 import { formatCardExpiry, formatCardNumber } from "./card-text.ts"
 import css from "./deposit.module.css"
 import { DepositStep } from "./deposit-card.tsx"
-import { digitsOnly } from "./rub-deposit.ts"
 
 interface CardFieldsProps {
   deposit: RubDeposit

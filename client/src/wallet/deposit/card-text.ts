@@ -1,5 +1,5 @@
 import type { CardLiveState, RubDeposit } from "@contract/deposits.ts"
-import { capitalized, digitsOnly } from "./rub-deposit.ts"
+import { capitalized, digitsOnly } from "@/core/base/format.ts"
 
 export const formatCardNumber = (text: string) =>
   digitsOnly(text)

@@ -1,12 +1,13 @@
 import type { CardLiveState } from "@contract/deposits.ts"
 import { useEffect, useRef, useState } from "react"
+import { digitsOnly } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { Field, useToast } from "@/core/ui/kit.ts"
 import css from "./deposit.module.css"
 import { Busy, DepositStep } from "./deposit-card.tsx"
-import { digitsOnly, sentence } from "./rub-deposit.ts"
+import { sentence } from "./rub-deposit.ts"
 
 interface CodeEntryProps {
   /** Of the request. */

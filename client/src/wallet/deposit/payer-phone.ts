@@ -1,4 +1,4 @@
-import { digitsOnly } from "./rub-deposit.ts"
+import { digitsOnly } from "@/core/base/format.ts"
 
 /** The ten digits after the country's, which is "8" or "7" as people write it. */
 function nationalPhoneDigits(text: string): string {

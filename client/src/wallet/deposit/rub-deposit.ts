@@ -1,11 +1,10 @@
 import type { CardStage, RubDeposit } from "@contract/deposits.ts"
 import type { RubMethod } from "@contract/wallet.ts"
+import { capitalized } from "@/core/base/format.ts"
 import { fmtCoin, fmtRubExact } from "../shared/money.ts"
 
 export const CARD = "cardpay"
 
-export const digitsOnly = (text: string) => text.replace(/\D/g, "")
-export const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)
 /** What the service says in lower case, as a sentence of its own. */
 export const sentence = (text: string) => capitalized(text) + (/[.!]$/.test(text) ? "" : ".")
 

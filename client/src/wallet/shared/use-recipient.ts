@@ -1,6 +1,7 @@
 import type { Recipient, ResolveReply } from "@contract/wallet.ts"
 import { useState } from "react"
 import { sleep } from "@/core/base/async.ts"
+import { plainName } from "@/core/base/format.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 
@@ -10,7 +11,7 @@ const TYPING_MS = 350
 /** A field for an @name, and whose it is. With every change the person found before is gone: nobody else gets the money. */
 export function useRecipient(initial = "") {
   const [typed, setTyped] = useState(initial)
-  const handle = typed.trim().replace(/^@/, "")
+  const handle = plainName(typed)
   const { data } = useLoad(
     async (signal) => {
       if (handle.length < SHORTEST) return null
