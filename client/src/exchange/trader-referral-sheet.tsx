@@ -2,8 +2,8 @@ import type { TraderReferral } from "@contract/p2p.ts"
 import { canShare, shareText } from "@/core/native/native.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { Icon, Sheet, useToast } from "@/core/ui/kit.ts"
+import { Figures } from "@/wallet/shared/figures.tsx"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
-import { Figures } from "./figures.tsx"
 import css from "./trader-referral-sheet.module.css"
 
 interface Props {

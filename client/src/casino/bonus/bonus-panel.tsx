@@ -6,6 +6,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { Sheet, useToast } from "@/core/ui/kit.ts"
+import { Figures } from "@/wallet/shared/figures.tsx"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
 import { isSlot } from "../games.ts"
 import { Bar } from "../status/status.tsx"
@@ -218,22 +219,15 @@ function Current({ b, bonus, games, onPlay, onChooseSlot, onCancel }: CurrentPro
   const isWelcome = source === "welcome"
   return (
     <Block icon="🎁" title={bonus.title || "Приветственный бонус"}>
-      <dl className={css.figures}>
-        <div>
-          <dd>{fmtVlm(bonus.balance)}</dd>
-          <dt>{isWelcome ? "выиграно на фриспинах" : "бонусный баланс"}</dt>
-        </div>
-        <div>
-          <dd>{source === "deposit" ? fmtVlm(bonus.deposit) : spins_left}</dd>
-          <dt>
-            {source === "deposit" ? "ваше пополнение" : `фриспинов${spins_left > 0 ? ` по ${fmtVlm(spin_value)}` : ""}`}
-          </dt>
-        </div>
-        <div>
-          <dd>до {fmtVlm(cap)}</dd>
-          <dt>можно вывести</dt>
-        </div>
-      </dl>
+      <Figures
+        of={[
+          { label: isWelcome ? "выиграно на фриспинах" : "бонусный баланс", value: fmtVlm(bonus.balance) },
+          source === "deposit"
+            ? { label: "ваше пополнение", value: fmtVlm(bonus.deposit) }
+            : { label: `фриспинов${spins_left > 0 ? ` по ${fmtVlm(spin_value)}` : ""}`, value: spins_left },
+          { label: "можно вывести", value: `до ${fmtVlm(cap)}` },
+        ]}
+      />
       {status === "ready" ? (
         <Ready bonus={bonus} />
       ) : (

@@ -9,7 +9,7 @@ import { askConfirm, Field, IconBtn, useToast } from "@/core/ui/kit.ts"
 import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { fmtCasinoVlm } from "../context.tsx"
-import { Figures } from "./figures.tsx"
+import { CabinetFigures } from "./cabinet-figures.tsx"
 import { NameField } from "./name-field.tsx"
 import { fmtPercent } from "./partner-cabinet.tsx"
 import css from "./referral.module.css"
@@ -72,7 +72,7 @@ export function AgentCabinet({ agent, ordinary, onCab }: Props) {
         её P2P-трейдеров — и тех, кого пригласили вы, и тех, кого привели ваши партнёры. Партнёров добавляете сами по
         @имени и сами решаете, какую часть отдать каждому; новая доля действует сразу.
       </p>
-      <Figures of={figures} />
+      <CabinetFigures of={figures} />
       <Facts
         className={css.sums}
         of={[

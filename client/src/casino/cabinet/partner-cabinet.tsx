@@ -15,7 +15,7 @@ import { inPage } from "@/core/ui/in-page.ts"
 import { Field, useToast } from "@/core/ui/kit.ts"
 import { fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { fmtCasinoVlm } from "../context.tsx"
-import { Figures } from "./figures.tsx"
+import { CabinetFigures } from "./cabinet-figures.tsx"
 import css from "./referral.module.css"
 
 const CPA_STATUS: Record<CpaStatus, string> = {
@@ -50,7 +50,7 @@ function termsOf({ kind, program, share_pct, blogger_cpa, terms }: Partner): str
 const Calc = ({ sum }: { sum: number }) => <span className={sum < 0 ? css.minus : undefined}>{fmtVlm(sum)}</span>
 
 const PartnerBalancesRow = ({ of: { calc, payable, paid } }: { of: Balances }) => (
-  <Figures
+  <CabinetFigures
     of={{
       "расчётный баланс": <Calc sum={calc} />,
       "к выплате 1-го": fmtVlm(payable),

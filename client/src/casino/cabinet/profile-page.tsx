@@ -11,8 +11,8 @@ import { CasinoLink, fmtCasinoVlm, useCasino } from "../context.tsx"
 import { statusOf } from "../status/levels.ts"
 import { StatusCard, StatusEmblem } from "../status/status.tsx"
 import css from "./cabinet.module.css"
+import { CabinetFigures } from "./cabinet-figures.tsx"
 import { CabinetTabs } from "./cabinet-tabs.tsx"
-import { Figures } from "./figures.tsx"
 
 interface Props {
   data: CasinoSummary
@@ -60,7 +60,7 @@ export function CasinoProfile({ data, user, onLogout, onCashier, bonusCards }: P
       <section>
         <StatusCard />
       </section>
-      <Figures of={figures} />
+      <CabinetFigures of={figures} />
       {bonusCards}
       <section>
         <SectionHead title="Мои турниры" icon="trophy" href="#/tournaments" />

@@ -8,8 +8,8 @@ import { fmtCasinoVlm } from "../context.tsx"
 import { AgentCabinet, MyAgentCard } from "./agent-cabinet.tsx"
 import { AttachReferrer } from "./attach-referrer.tsx"
 import cabinet from "./cabinet.module.css"
+import { CabinetFigures } from "./cabinet-figures.tsx"
 import { CabinetTabs } from "./cabinet-tabs.tsx"
-import { Figures } from "./figures.tsx"
 import { PartnerCabinet } from "./partner-cabinet.tsx"
 import { PromoCodes } from "./promo-codes.tsx"
 import css from "./referral.module.css"
@@ -111,7 +111,7 @@ export function ReferralPage({ r, ...changes }: Props) {
         <SectionHead title="Реферальная программа" icon="users" />
         <div className={css.top}>
           <Invitation r={r} link={link} />
-          <Figures of={figures} />
+          <CabinetFigures of={figures} />
         </div>
       </section>
       <section>

@@ -6,6 +6,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Sheet, Waiting } from "@/core/ui/kit.ts"
+import { Figures } from "@/wallet/shared/figures.tsx"
 import css from "./board.module.css"
 import { Reviews, SellerBadge } from "./board-bits.tsx"
 import listingCss from "./listing.module.css"
@@ -52,11 +53,11 @@ function Window({ page: { seller, listings, reviews }, onClose, onOpenListing, o
     onClose()
   })
   const { reputation, shop } = seller
-  const counters = [
-    [seller.sold ?? 0, "продаж"],
-    [reputation?.deals_done ?? 0, "сделок"],
-    [reputation?.disputes_lost ?? 0, "споров проиграно"],
-  ] as const
+  const figures = [
+    { label: "продаж", value: seller.sold ?? 0 },
+    { label: "сделок", value: reputation?.deals_done ?? 0 },
+    { label: "споров проиграно", value: reputation?.disputes_lost ?? 0 },
+  ]
   return (
     <div className={css.page}>
       <header className={listingCss.seller}>
@@ -70,14 +71,7 @@ function Window({ page: { seller, listings, reviews }, onClose, onOpenListing, o
       </header>
       <SellerBadge s={seller} />
       {shop?.about && <p className={listingCss.words}>{shop.about}</p>}
-      <dl className={listingCss.counters}>
-        {counters.map(([count, label]) => (
-          <div key={label}>
-            <dd>{count}</dd>
-            <dt>{label}</dt>
-          </div>
-        ))}
-      </dl>
+      <Figures of={figures} />
       {onOpenChat && !isMe && (
         <button type="button" className="btn primary block" disabled={busy} onClick={() => void write()}>
           Написать продавцу

@@ -8,6 +8,7 @@ import { api } from "@/core/net/api.ts"
 import { Avatar, Empty, Row, Segments, Sheet, Toggle, Waiting } from "@/core/ui/kit.ts"
 import { GiftPicker } from "@/screens.ts"
 import { loadContacts } from "@/social/shared/contacts.ts"
+import { Figures } from "@/wallet/shared/figures.tsx"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import css from "./gifts.module.css"
 
@@ -35,16 +36,12 @@ export function GiftsSection() {
   return (
     <>
       <div className="card">
-        <dl className={css.figures}>
-          <div>
-            <dd>{data.stats.received}</dd>
-            <dt>Получено</dt>
-          </div>
-          <div>
-            <dd>{data.sent.length}</dd>
-            <dt>Отправлено</dt>
-          </div>
-        </dl>
+        <Figures
+          of={[
+            { label: "Получено", value: data.stats.received },
+            { label: "Отправлено", value: data.sent.length },
+          ]}
+        />
         <button
           type="button"
           className="btn primary"
