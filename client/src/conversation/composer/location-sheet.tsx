@@ -78,7 +78,7 @@ export function LocationSheet({ onSend, onSendLive, onClose }: Props) {
         <div className="list">
           <Row
             left={
-              <span className={css.mark}>
+              <span className="sign">
                 {place.phase === "locating" ? <Spinner size={20} /> : <Icon name="mapPin" size={22} />}
               </span>
             }

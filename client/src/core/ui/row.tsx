@@ -53,7 +53,7 @@ export function Row({ icon, left, title, sub, right, onClick, danger, children, 
       {...others}
     >
       {icon && (
-        <span className={css.icon}>
+        <span className={cls("sign", css.icon)}>
           <Icon name={icon} size={20} />
         </span>
       )}

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react"
+import { cls } from "./cls.ts"
 import { Icon, type IconProps } from "./icon.tsx"
 import css from "./states.module.css"
 
@@ -23,7 +24,7 @@ export interface EmptyProps {
 export function Empty({ icon = "chat", title, text, children }: EmptyProps) {
   return (
     <div className={css.empty}>
-      <div className={css.picture}>
+      <div className={cls("sign", css.picture)}>
         <Icon name={icon} size={40} stroke={1.4} />
       </div>
       {title && <div className={css.title}>{title}</div>}

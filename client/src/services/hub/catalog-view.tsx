@@ -149,7 +149,7 @@ function Tile({ product, sub, premium, onOpen }: TileProps) {
   const { title, icon, stage, locked, adult } = product
   return (
     <button type="button" className={cls(css.tile, stage === "soon" && css.soon)} onClick={onOpen}>
-      <span className={css.icon}>{locked ? <Icon name="lock" size={20} /> : <HubIcon name={icon} />}</span>
+      <span className="sign">{locked ? <Icon name="lock" size={20} /> : <HubIcon name={icon} />}</span>
       <b>{title}</b>
       {sub && <span className={css.sub}>{sub}</span>}
       <span className={css.badges}>

@@ -48,7 +48,7 @@ function Preview({ path, file, onLoaded }: Props) {
         </button>
       ) : (
         <button type="button" className={css.file} onClick={() => setOpen(true)}>
-          <span className={css.mark}>
+          <span className="sign">
             <Icon name="file" size={20} />
           </span>
           <span className={css.about}>

@@ -41,7 +41,7 @@ function Frame({ title, text, failed, percent, onClose, children }: FrameProps) 
   return (
     <Sheet open title={title} onClose={onClose}>
       <div className={css.update}>
-        <span className={css.icon}>
+        <span className={`sign ${css.icon}`}>
           <Icon name="download" size={30} />
         </span>
         <p className={failed ? css.failed : undefined} role="status">
