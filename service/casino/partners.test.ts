@@ -109,7 +109,7 @@ test("an agent and the partner who invited a trader share the trader's sales as 
   appoint(app, { agent: { id: agent.id, pool: 40, p2p_pool: 1 } })
   await agent.call("POST", "/api/referral/partners", { user: "recruiter", casino: 25, p2p: 0.4 })
   const trader = await player("trader", "recruiter")
-  const sale = { id: 1, seller_id: trader.id, buyer_id: null, sum: 100 * MILLION }
+  const sale = { id: 1, seller_id: trader.id, buyer_id: null, paid_out: 100 * MILLION }
   shareSale(app, sale as Parameters<typeof shareSale>[1])
   const { referral } = await partner.call<P2POverview>("GET", "/api/p2p")
   expect(referral).toMatchObject({ pct: 0.4, pending: 0.4 })

@@ -8,6 +8,7 @@ import { notify, partiesOf } from "./order-chat.ts"
 import { messagesOf, type OrderRecord, type Side } from "./order-records.ts"
 import { EVIDENCE_MIN } from "./order-rules.ts"
 import { finish, keep } from "./orders.ts"
+import { dropShares } from "./referral-shares.ts"
 
 interface Verdict {
   by: "auto" | "moderator"
@@ -56,6 +57,7 @@ export function decide(app: Service, order: OrderRecord, action: CaseDecision["a
 /** Takes back what was decided without a moderator. */
 export function reverse(app: Service, order: OrderRecord, note: string) {
   takeBack(app, order)
+  dropShares(app, order)
   conclude(app, order, "cancelled", { by: "moderator", lost_by: "customer", note })
 }
 

@@ -12,7 +12,7 @@ import type {
 } from "../../contract/p2p.ts"
 import type { WalletRecord } from "../../contract/wallet.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
-import { MINUTE } from "../base/clock.ts"
+import { DAY, MINUTE } from "../base/clock.ts"
 import { balanceOf, cashableOf, give, MILLION, take } from "../people/balances.ts"
 
 const { app, person, close } = await openTestApp()
@@ -265,6 +265,27 @@ test("a seller who is silent about a receipt loses the dispute, until a moderato
   await decide(judge, silent, "reverse")
   expect([VLM(buyer), VLM(seller)]).toEqual([0, 60])
   expect(cashableOf(app, seller.id)).toBe(60 * MILLION)
+})
+
+test("who has invited the seller gets a share of what stays sold, and only once", async () => {
+  const { seller, buyer } = await market()
+  const [inviter, judge] = [newcomer("inviter"), newcomer("judge")]
+  Object.assign(judge.user, { staff: true })
+  const closed = { login: seller.user.username, salt: "", password: { salt: "", hash: "" }, enc_identity_priv: "" }
+  app.accounts.logins.put({ id: seller.id, ref: inviter.user.username, ...closed })
+  const id = await buy(buyer, seller)
+  await act(buyer, id, "paid")
+  await act(seller, id, "dispute")
+  await sendReceipt(buyer, id)
+  app.clock.advance(121 * MINUTE)
+  await decide(judge, id, "reverse")
+  app.clock.advance(3 * DAY)
+  expect(VLM(inviter)).toBe(100)
+  for (const path of ["force-release", "close-appeal"]) {
+    await decide(judge, id, path).catch(() => {})
+    app.clock.advance(3 * DAY)
+    expect(VLM(inviter)).toBe(100.05)
+  }
 })
 
 test("a seller who has answered once is not silent, however many receipts follow", async () => {

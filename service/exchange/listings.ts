@@ -54,7 +54,7 @@ export function listings(app: Service) {
   frozenSums(app).push((userId) => frozenInDeals(app, userId))
 
   const methodsOf = (value: unknown): ListingRecord["methods"] => {
-    const methods = Array.isArray(value) ? (value as Partial<PayMethod>[]) : []
+    const methods: Partial<PayMethod>[] = Array.isArray(value) ? value.map((method) => method ?? {}) : []
     if (methods.length > MAX_METHODS) throw badInput(`Реквизитов — не больше ${MAX_METHODS}`)
     return methods.map((method) => ({
       id: Number(method.id) || state.nextId("p2p_methods"),

@@ -12,6 +12,7 @@ import type { OrderRecord } from "./order-records.ts"
 interface ShareRecord {
   /** The order's; after it the person's, when they didn't invite the seller themself. */
   id: number | string
+  order_id: number
   user_id: number
   /** Who has invited the seller, when that was a partner of theirs. */
   partner_id?: number
@@ -37,7 +38,7 @@ export const traderTerms = shared(() => ({
 }))
 
 /** Whoever has invited the seller gets a share of the sale. */
-export function shareSale(app: Service, { id, seller_id, buyer_id, sum }: OrderRecord) {
+export function shareSale(app: Service, { id: order_id, seller_id, buyer_id, paid_out = 0 }: OrderRecord) {
   const seller = app.accounts.users.get(seller_id)
   const { inviter } = inviterOf(app, seller_id)
   if (!seller || !inviter) return
@@ -51,11 +52,19 @@ export function shareSale(app: Service, { id, seller_id, buyer_id, sum }: OrderR
       installsOf(app, buyer_id).some((install) => devices.has(install)))
   for (const { user_id, pct } of traderTerms(app).sharesOf(inviter.id)) {
     const isOwn = user_id === inviter.id
+    const id = isOwn ? order_id : `${order_id} ${user_id}`
+    // Taken back and decided anew, a sale isn't paid for again.
+    if (shares(app).get(id)?.paid) continue
     shares(app).put({
-      ...{ id: isOwn ? id : `${id} ${user_id}`, user_id, partner_id: isOwn ? undefined : inviter.id },
-      ...{ sum: Math.round((sum * pct) / 100), at: app.clock.stamp(), skipped },
+      ...{ id, order_id, user_id, partner_id: isOwn ? undefined : inviter.id },
+      ...{ sum: Math.round((paid_out * pct) / 100), at: app.clock.stamp(), skipped },
     })
   }
+}
+
+/** The sale was taken back: what has not been paid for it never will be. */
+export function dropShares(app: Service, order: OrderRecord) {
+  for (const { id } of shares(app).filter(({ order_id, paid }) => order_id === order.id && !paid)) shares(app).remove(id)
 }
 
 /** Millionths, from the sales of those whom the person's partners have invited. */
