@@ -37,6 +37,8 @@ export function keepListing(app: Service, listing: BoardListingRecord): BoardLis
 export function setStatus(app: Service, listing: BoardListingRecord, status: ListingStatus) {
   listing.status = status
   if (status !== "active") endPin(app, listing.id)
+  // What was paid for is there.
+  if (status === "active" || status === "sold_out") listing.month = undefined
   if (status !== "removed") return
   for (const { id } of unsoldOf(app, listing.id)) dropItem(app, id)
   // The seller has paid for a place, and was never let into the feed.
@@ -98,8 +100,8 @@ export function publish(app: Service, listing: BoardListingRecord, agreed: numbe
       throw new Failure(409, text, "PAID_PLACE")
     }
     const note = `Размещение «${listing.title}» на 30 дней`
-    const held = take(app, listing.seller_id, { sum, type: "charge", note })
-    if (verdict === "review") listing.month = { sum, cashable: held.cashable }
+    const { cashable } = take(app, listing.seller_id, { sum, type: "charge", note })
+    listing.month = { sum, cashable }
     listing.paid_until = app.clock.stamp(MONTH)
   }
   listing.published_at = app.clock.stamp()
@@ -115,7 +117,6 @@ export function decide(app: Service, listing: BoardListingRecord, allowed: boole
     listing.approved = wordsOf(listing)
     listing.moderation_note = reason || undefined
     if (listing.status === "review") {
-      listing.month = undefined
       setStatus(app, listing, stockOf(app, listing) === 0 ? "sold_out" : "active")
       tellPerson(app, listing.seller_id, `Объявление «${listing.title}» проверено и опубликовано на Доске.`)
     }

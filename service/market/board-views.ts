@@ -14,7 +14,7 @@ import {
   sellerOf,
   stockOf,
 } from "./board-records.ts"
-import { dealsTable } from "./deal-records.ts"
+import { dealsTable, hasGoods } from "./deal-records.ts"
 import { reputationOf } from "./deal-views.ts"
 
 /** Deals that a seller needs for it. */
@@ -108,7 +108,7 @@ export function orderFor(app: Service, readerId: number, order: BoardOrderRecord
     amount_vlm: (deal.sum + deal.fee) / MILLION,
     status: deal.status,
     escrow_id: deal_id,
-    has_secret: deal.sealed !== undefined,
+    has_secret: hasGoods(deal, readerId === order.buyer_id ? "buyer" : "seller"),
     buyer: personOf(app, readerId, order.buyer_id),
     seller: personOf(app, readerId, order.seller_id),
     review: review ? { rating: review.rating, text: review.text } : null,

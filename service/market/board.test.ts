@@ -149,11 +149,18 @@ test("a place beyond the free ones is paid for a month, through pauses, and neve
   expect(await balances(seller)).toEqual([95])
   await team.call("POST", `/api/board/admin/listings/${refused.id}/decide`, { allowed: false })
   expect(await balances(seller)).toEqual([100])
+  // Once it is in the feed, the month is used.
+  const eased = await sell(seller, { title: "Модератор" }, "5")
+  await change(seller, "POST", at(eased, "/pause"))
+  await change(seller, "PATCH", at(eased), KEY)
+  expect((await change(seller, "POST", at(eased, "/publish"))).status).toBe("active")
+  await change(seller, "DELETE", at(eased))
+  expect(await balances(seller)).toEqual([95])
   const listing = await sell(seller, {}, "5")
   for (const step of ["pause", "publish", "publish"]) await change(seller, "POST", at(listing, `/${step}`))
-  expect(await balances(seller)).toEqual([95])
+  expect(await balances(seller)).toEqual([90])
   app.clock.advance(31 * DAY)
-  expect([(await see(seller, listing)).status, await balances(seller)]).toEqual(["paused", [95]])
+  expect([(await see(seller, listing)).status, await balances(seller)]).toEqual(["paused", [90]])
   // Nor by somebody who hasn't heard the price.
   for (const price_vlm of [undefined, 4]) {
     const publish = change(seller, "POST", at(listing, "/publish"), { price_vlm })

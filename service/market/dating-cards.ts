@@ -3,6 +3,7 @@ import type { UserRecord } from "../base/accounts.ts"
 import { DAY, isoTime, timeMs } from "../base/clock.ts"
 import { Failure, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
+import { personOf } from "../chats/chat-views.ts"
 import { isBlockedBetween } from "../people/blocks.ts"
 import { cityFor, personFor } from "../people/people.ts"
 import { contactsTable, placeOf } from "../people/person-records.ts"
@@ -151,7 +152,7 @@ export function matchFor(app: Service, readerId: number, match: MatchRecord): Da
   const otherId = otherOf(match, readerId)
   return {
     ...{ id, chat_id, intro },
-    peer: personFor(app, readerId, app.accounts.users.get(otherId)!),
+    peer: personOf(app, readerId, otherId),
     card: maySee(app, readerId, otherId) ? cardFor(app, readerId, otherId) : undefined,
   }
 }

@@ -77,6 +77,12 @@ export const partiesOf = ({ buyer_id, seller_id }: DealRecord) => [buyer_id, sel
 /** Files and goods: once it is decided, they are no longer the team's business. */
 export const mayLookInto = ({ status }: DealRecord, role: DealRole) => role !== "arbiter" || status === "disputed"
 
+/** A buyer who has got the money back doesn't get the goods as well. */
+export const hasGoods = (deal: DealRecord, role: DealRole) =>
+  deal.sealed !== undefined &&
+  mayLookInto(deal, role) &&
+  (role !== "buyer" || deal.status !== "refunded" || deal.secret_revealed_at !== undefined)
+
 /** The team decides between others, never in deals of its own. */
 export function roleIn(deal: DealRecord, user: UserRecord): DealRole | undefined {
   if (user.id === deal.buyer_id) return "buyer"

@@ -3,7 +3,7 @@ import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { MILLION } from "../people/balances.ts"
-import { type DealRecord, dealIndexes, mayLookInto } from "./deal-records.ts"
+import { type DealRecord, dealIndexes, hasGoods } from "./deal-records.ts"
 
 const sideOf = (app: Service, readerId: number, userId: number): DealSide => {
   const { id, username, display_name, avatar } = personOf(app, readerId, userId)
@@ -40,7 +40,7 @@ export function dealFor(app: Service, deal: DealRecord, role: DealRole, readerId
     reputation: { buyer: reputationOf(app, buyer_id), seller: reputationOf(app, seller_id) },
     milestones: stages.map(({ id, title, sum, status }) => ({ id, title, status, amount: sum / MILLION })),
     released_amount: deal.released / MILLION,
-    has_secret: deal.sealed !== undefined && mayLookInto(deal, role),
+    has_secret: hasGoods(deal, role),
     secret_revealed_at: deal.secret_revealed_at ?? null,
     secret_dispute_hours: RULES.escrow.secret_dispute_hours,
     accept_deadline: deal.status === "funded" ? deal.accept_deadline : null,

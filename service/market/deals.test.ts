@@ -143,6 +143,19 @@ test("the team reads and decides only what is disputed between others", async ()
   await expect(tell(team, own, "resolve", { action: "refund" })).rejects.toMatchObject({ status: 403 })
 })
 
+test("who has got the money back doesn't get the goods as well", async () => {
+  const [buyer, seller] = [newcomer(), newcomer()]
+  for (const isOpened of [true, false]) {
+    const deal = await agree(buyer, seller)
+    await tell(seller, deal, "secret", { secret: "пароль" })
+    const read = async () => (await buyer.request("GET", `/api/deals/${deal.id}/secret`)).status
+    if (isOpened) await read()
+    await tell(buyer, deal, "dispute")
+    await tell(team, deal, "resolve", { action: "refund" })
+    expect(await read()).toBe(isOpened ? 200 : 409)
+  }
+})
+
 test("no deal with somebody who is blocked, with nothing, or with stages that don't add up", async () => {
   const [buyer, seller, foe] = [newcomer(), newcomer(), newcomer()]
   setBlock(app, foe.id, buyer.id, true)

@@ -6,7 +6,7 @@ import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { coins, type EntryInfo, give, MILLION, NOTHING, refund, spendHeld, take } from "../people/balances.ts"
-import { type DealRecord, dealsTable, isActive, mayLookInto, partiesOf } from "./deal-records.ts"
+import { type DealRecord, dealsTable, hasGoods, isActive, partiesOf } from "./deal-records.ts"
 import { openGoods, sealGoods } from "./goods.ts"
 
 export const cardOf = ({ id, status, sum, title }: DealRecord): EscrowRecord => ({
@@ -222,7 +222,7 @@ export function giveSecret(app: Service, deal: DealRecord, role: DealRole, secre
 }
 
 export function readSecret(app: Service, deal: DealRecord, role: DealRole): string {
-  if (!deal.sealed || role === "seller" || !mayLookInto(deal, role)) throw changed()
+  if (!deal.sealed || role === "seller" || !hasGoods(deal, role)) throw changed()
   if (role === "buyer" && !deal.secret_revealed_at) {
     deal.secret_revealed_at = app.clock.stamp()
     // The time to look at it begins only now.
