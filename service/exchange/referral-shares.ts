@@ -64,7 +64,8 @@ export function shareSale(app: Service, { id: order_id, seller_id, buyer_id, pai
 
 /** The sale was taken back: what has not been paid for it never will be. */
 export function dropShares(app: Service, order: OrderRecord) {
-  for (const { id } of shares(app).filter(({ order_id, paid }) => order_id === order.id && !paid)) shares(app).remove(id)
+  for (const { id } of shares(app).filter(({ order_id, paid }) => order_id === order.id && !paid))
+    shares(app).remove(id)
 }
 
 /** Millionths, from the sales of those whom the person's partners have invited. */

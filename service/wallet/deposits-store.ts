@@ -143,7 +143,9 @@ export function moveDeposit(app: Service, deposit: DepositRecord): void {
   if (hasArrived) creditDeposit(app, deposit)
   if (hasArrived || end) return
   const change = (next: Partial<DepositRecord>) => depositTable(app).put({ ...deposit, ...next })
-  if (expires_at <= now) return void change({ end: "expired" })
+  // A right code takes the money, also when the time runs out while the bank looks at it.
+  const isAtBank = step === "typing" || step === "checking" || step === "confirmed"
+  if (!isAtBank && expires_at <= now) return void change({ end: "expired" })
   if (step_at + STEP_MS > now) return
   if (step === "checking") return void change(afterCheck(deposit, now))
   const next = NEXT[step]

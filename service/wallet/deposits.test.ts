@@ -57,6 +57,17 @@ test.each([
   expect(payout.withdrawable).toBe(START)
 })
 
+test("a right code counts, though the time runs out while the bank looks at it", async () => {
+  const anna = person("late_anna")
+  const { id, vlm } = await topUp(anna, "cardpay", 1500)
+  await anna.call("POST", `${path}/${id}/card`, { pan: "4111111111111111", exp: "1230", cvc: "737" })
+  steps(3)
+  await anna.call("POST", `${path}/${id}/card-code`, { code: "1234" })
+  app.clock.advance(3600_000)
+  steps(6)
+  expect(await balance(anna)).toBeCloseTo(vlm, 6)
+})
+
 test("a payment link is paid once, also when its time is over", async () => {
   const anna = person("anna")
   await expect(topUp(anna, "sbp", 1500, { phone: "+7 812 345-67-89" })).rejects.toMatchObject({ status: 400 })
