@@ -89,6 +89,15 @@ test("nobody buys on other terms than those that they have read", async () => {
   expect([order.operator.terms, order.requisites?.details]).toEqual(["Только Т-Банк", "2202 2002"])
 })
 
+test("whom the seller has blocked can't reach them through a deal", async () => {
+  const { seller, buyer } = await market()
+  const { version } = (await offersFor(buyer, seller))!
+  await seller.call("POST", `/api/users/${buyer.id}/block`)
+  expect(await offersFor(buyer, seller)).toBeUndefined()
+  const body = { operator_id: seller.id, version, amount_rub: 834, terms: true }
+  await expect(buyer.call("POST", "/api/p2p/buy", body)).rejects.toMatchObject({ status: 400 })
+})
+
 test("a way to pay is offered until its daily limit is reached", async () => {
   const { seller, buyer } = await market()
   const first = { type: "text" as const, details: "первая", daily_limit_rub: 1000 }

@@ -5,6 +5,7 @@ import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { MILLION, NOTHING } from "../people/balances.ts"
+import { isBlockedBetween } from "../people/blocks.ts"
 import { RUB_PER_USDT } from "../wallet/rates.ts"
 import { dealCap, isOnLine, type ListingRecord, listingsTable, methodFor, priceOf, statsOf } from "./listing-records.ts"
 import type { OrderRecord } from "./order-records.ts"
@@ -34,10 +35,14 @@ function offerFor(app: Service, listing: ListingRecord, readerId: number): Opera
   }
 }
 
+/** A deal has a chat: a block keeps the two apart here too. */
+const maySellTo = (app: Service, { id }: ListingRecord, buyerId: number) =>
+  id !== buyerId && !isBlockedBetween(app, id, buyerId)
+
 /** The cheapest first, among equals the one with more deals. */
 const sellersFor = (app: Service, buyerId: number, isWanted: (listing: ListingRecord) => unknown) =>
   listingsTable(app)
-    .filter((listing) => listing.id !== buyerId && isOnLine(app, listing) && Boolean(isWanted(listing)))
+    .filter((listing) => maySellTo(app, listing, buyerId) && isOnLine(app, listing) && Boolean(isWanted(listing)))
     .sort((a, b) => a.percent_bps - b.percent_bps || statsOf(app, b.id).deals - statsOf(app, a.id).deals)
 
 export const allOffers = (app: Service, buyerId: number): OffersReply => ({
@@ -86,7 +91,7 @@ export function readTerms(
     bank: textOf(payer_bank, "банк", 60, false) || undefined,
   }
   const listing = listingsTable(app).get(Number(operator_id))
-  if (!listing || listing.id === buyerId) throw badInput("Такого предложения нет")
+  if (!listing || !maySellTo(app, listing, buyerId)) throw badInput("Такого предложения нет")
   const method = servedBy(app, listing, amountRub)
   if (!method) throw new Failure(409, "Эту сумму здесь уже не принимают — выберите другое предложение", "OFFER_GONE")
   if (version !== listing.version) {
