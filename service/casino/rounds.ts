@@ -72,14 +72,14 @@ export const openRoundOf = (app: Service, sessionId: number) =>
 
 function playOwn(app: Service, userId: number, gameId: string, stake: number): Held & { jackpot: number } {
   const game = gameOf(gameId)
-  const { sum, cashable } = take(app, userId, { sum: stake, type: "casino_bet", note: game.title })
+  const { held } = take(app, userId, { sum: stake, type: "casino_bet", note: game.title })
   countInMonth(app, userId, { staked: stake })
   countOwnStake(app, userId, stake, isSlot(game))
-  if (!isSlot(game) || stake < JACKPOT_FROM) return { sum, cashable, jackpot: 0 }
+  if (!isSlot(game) || stake < JACKPOT_FROM) return { ...held, jackpot: 0 }
   const pool = houseOf(app).jackpot + Math.round(stake * JACKPOT_SHARE)
   const jackpot = stake === JACKPOT_STAKE ? pool : 0
   changeHouse(app, { jackpot: jackpot ? JACKPOT : pool })
-  return { sum, cashable, jackpot }
+  return { ...held, jackpot }
 }
 
 /** The stake is paid now, what it wins when the reels stand still. `turn`: the how-many-eth of its session. */

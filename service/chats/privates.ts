@@ -62,8 +62,8 @@ function settle(app: Service, broadcast: Broadcast, talk: Private, used: number)
 function hold(app: Service, broadcast: Broadcast, talk: Private) {
   const { price: sum, viewer } = talk
   const { chat_id } = broadcast
-  const { cashable } = take(app, viewer.id, { sum, type: "channel_private_hold", chat_id })
-  holds(app).put({ id: talk.id, user_id: viewer.id, chat_id, sum, cashable })
+  const { held } = take(app, viewer.id, { sum, type: "channel_private_hold", chat_id })
+  holds(app).put({ id: talk.id, user_id: viewer.id, chat_id, ...held })
 }
 
 export function endPrivate(app: Service, broadcast: Broadcast, reason: string) {

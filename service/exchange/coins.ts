@@ -19,8 +19,8 @@ export function cut(held: Held, sum: number): [part: Held, rest: Held] {
 export function fillListing(app: Service, listing: ListingRecord, sum: number) {
   const more = sum - listing.held.sum
   if (more > 0) {
-    const { cashable } = take(app, listing.id, { sum: more, type: "p2p_lock", meta: { listing: true } })
-    listing.held = join(listing.held, { sum: more, cashable })
+    const { held } = take(app, listing.id, { sum: more, type: "p2p_lock", meta: { listing: true } })
+    listing.held = join(listing.held, held)
   } else if (more < 0) {
     const [back, rest] = cut(listing.held, -more)
     listing.held = rest
@@ -46,8 +46,8 @@ export function freezeFor(app: Service, order: OrderRecord): boolean {
   }
   const sum = Math.min(order.sum - order.held.sum, balanceOf(app, order.seller_id))
   if (sum > 0) {
-    const { cashable } = take(app, order.seller_id, { sum, type: "p2p_lock", note: noteOf(order) })
-    order.held = join(order.held, { sum, cashable })
+    const { held } = take(app, order.seller_id, { sum, type: "p2p_lock", note: noteOf(order) })
+    order.held = join(order.held, held)
     ordersTable(app).put(order)
   }
   return order.held.sum >= order.sum

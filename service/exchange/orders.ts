@@ -1,18 +1,16 @@
-import { fmtCoin, fmtRubExact } from "../../client/src/wallet/shared/money.ts"
+import { fmtRubExact } from "../../client/src/wallet/shared/money.ts"
 import type { OrderAction, P2PSender } from "../../contract/p2p.ts"
 import { HOUR, MINUTE } from "../base/clock.ts"
 import { Failure } from "../base/failure.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
-import { MILLION, needVlm } from "../people/balances.ts"
+import { coins, needVlm } from "../people/balances.ts"
 import { freezeFor, giveBack, payOut } from "./coins.ts"
 import { listingsTable } from "./listing-records.ts"
 import { addMessage, callModerators, notify, partiesOf } from "./order-chat.ts"
 import { isActive, type OrderRecord, ordersTable, type Side, salesOf } from "./order-records.ts"
 import { canDo } from "./order-rules.ts"
 import { shareSale } from "./referral-shares.ts"
-
-const coins = (sum: number) => fmtCoin(sum / MILLION)
 
 /**
  * Keeps what has changed, writes it into the chat and tells both sides. A shop's customer reads the note too, and knows

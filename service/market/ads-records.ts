@@ -3,7 +3,7 @@ import type { ServerTime } from "../../contract/common.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { type Service, shared } from "../base/service.ts"
 import { OWNER_SHARE } from "../chats/channel-records.ts"
-import { type Held, MILLION, refund } from "../people/balances.ts"
+import { type Held, MILLION, NOTHING, refund } from "../people/balances.ts"
 
 type Shown = "title" | "text" | "url" | "button" | "adult" | "places" | "categories" | "image"
 type Fate = "views" | "clicks" | "status" | "end_reason" | "review_note"
@@ -68,8 +68,6 @@ export function endCampaign(
   outcome: Pick<CampaignRecord, "status" | "end_reason" | "review_note">,
 ) {
   const { held, user_id, title } = campaign
-  adStore(app).campaigns.put(
-    Object.assign(campaign, outcome, { returned: held.sum, held: { sum: 0, cashable: 0 } satisfies Held }),
-  )
+  adStore(app).campaigns.put(Object.assign(campaign, outcome, { returned: held.sum, held: NOTHING }))
   if (app.accounts.users.get(user_id)) refund(app, user_id, held, { type: "ad_refund", note: title })
 }

@@ -70,7 +70,7 @@ export function pin(app: Service, listing: BoardListingRecord, bid: number, days
     throw new Failure(409, `Ставка — от ${leastBid(pins) / MILLION} USDT VLM в день`, "BID_TOO_LOW")
   }
   const note = `Закрепление «${listing.title}»`
-  const { sum, cashable } = take(app, listing.seller_id, { sum: bid * days, type: "charge", note })
+  const { held } = take(app, listing.seller_id, { sum: bid * days, type: "charge", note })
   const isPinned = pins.some(({ id }) => id === listing.id)
   const pushedOut = isPinned ? listing.id : pins.length >= SLOTS ? pins.at(-1)!.id : undefined
   if (pushedOut !== undefined) endPin(app, pushedOut)
@@ -80,7 +80,7 @@ export function pin(app: Service, listing: BoardListingRecord, bid: number, days
     tellPerson(app, seller_id, text)
   }
   const since = app.clock.now()
-  pinsTable(app).put({ id: listing.id, parent, bid, held: { sum, cashable }, since, until: since + days * DAY })
+  pinsTable(app).put({ id: listing.id, parent, bid, held, since, until: since + days * DAY })
 }
 
 export function endOverduePins(app: Service) {

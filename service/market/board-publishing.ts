@@ -100,8 +100,7 @@ export function publish(app: Service, listing: BoardListingRecord, agreed: numbe
       throw new Failure(409, text, "PAID_PLACE")
     }
     const note = `Размещение «${listing.title}» на 30 дней`
-    const { cashable } = take(app, listing.seller_id, { sum, type: "charge", note })
-    listing.month = { sum, cashable }
+    listing.month = take(app, listing.seller_id, { sum, type: "charge", note }).held
     listing.paid_until = app.clock.stamp(MONTH)
   }
   listing.published_at = app.clock.stamp()

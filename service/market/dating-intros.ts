@@ -94,14 +94,14 @@ export function datingIntros(app: Service) {
       throw new Failure(409, "Этот человек уже написал вам — ответьте в «Лайках»")
     }
     const sum = priceOf("intro")
-    const { cashable, entry } = take(app, user.id, {
+    const { held, entry } = take(app, user.id, {
       ...{ sum, type: "dating_intro_hold", party_id: to },
       note: noteOf(app, to),
     })
     intros.put({
       id: state.nextId("dating_intros"),
       ...{ from_id: user.id, to_id: to, text, status: "pending" },
-      held: { sum, cashable },
+      held,
       entry_id: entry.id,
       until: clock.now() + WAIT_MS,
     })

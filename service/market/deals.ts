@@ -62,8 +62,7 @@ export function createDeal(app: Service, { notice = true, secret, ...deal }: New
     created_at: app.clock.stamp(),
   }
   const info = entryOf(record, "escrow_hold", deal.seller_id)
-  const { sum, cashable } = take(app, deal.buyer_id, { ...info, sum: deal.sum + deal.fee })
-  record.held = { sum, cashable }
+  record.held = take(app, deal.buyer_id, { ...info, sum: deal.sum + deal.fee }).held
   if (secret) {
     handOver(app, record, secret)
     record.auto_release_at = app.clock.stamp(RULES.escrow.secret_dispute_hours * HOUR)

@@ -1,3 +1,4 @@
+import { fmtCoin } from "../../client/src/wallet/shared/money.ts"
 import type { ServerTime } from "../../contract/common.ts"
 import type { TxType, WalletTx } from "../../contract/wallet.ts"
 import { Failure } from "../base/failure.ts"
@@ -8,8 +9,7 @@ import { type Service, shared } from "../base/service.ts"
 export const MILLION = 1_000_000
 
 /** "12,5 USDT VLM", for texts to people. */
-export const coins = (sum: number) =>
-  `${(sum / MILLION).toLocaleString("ru-RU", { maximumFractionDigits: 4 })} USDT VLM`
+export const coins = (sum: number) => fmtCoin(sum / MILLION, 4)
 
 /** 12.5 of a request's body in whole millionths; NaN when it is no sum, which no comparison lets pass. */
 export const readAmount = (value: unknown): number =>
@@ -118,12 +118,12 @@ export function take(
   userId: number,
   { sum, ...info }: Payment,
   { cashable: only = false } = {},
-): Held & { entry: BalanceEntry } {
+): { held: Held; entry: BalanceEntry } {
   const has = balance(app, userId)
   const missing = sum - (only ? has.cashable : has.sum)
   if (!(missing <= 0)) throw needVlm(missing, sum)
   const cashable = only ? sum : Math.max(0, sum - (has.sum - has.cashable))
-  return { sum, cashable, entry: change(app, userId, { ...info, sum: -sum }, -cashable) }
+  return { held: { sum, cashable }, entry: change(app, userId, { ...info, sum: -sum }, -cashable) }
 }
 
 /** What stays of a hold when so much of it is used up: the ordinary coins go first, as when they are spent. */
@@ -146,7 +146,7 @@ export function settleEntry(
   const entry = balanceEntries(app).get(entryId)!
   balanceEntries(app).put({ ...entry, status: outcome?.status })
   const { id, sum, cashable } = balance(app, entry.user_id)
-  const { held = { sum: 0, cashable: 0 } } = outcome ?? {}
+  const { held } = outcome ?? { held: NOTHING }
   balances(app).put({ id, sum: sum + held.sum, cashable: cashable + held.cashable })
   tellBalance(app, id, entry.type)
 }

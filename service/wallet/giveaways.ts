@@ -68,9 +68,9 @@ export function giveaways(app: Service) {
     if (entry.chat.type !== "group") throw badInput("Раздать можно только в группе")
     // Nobody would learn of it.
     checkMayWrite(app, entry)
-    const { cashable } = take(app, user.id, { sum, type: "giveaway", chat_id: entry.chat.id, note })
+    const { held } = take(app, user.id, { sum, type: "giveaway", chat_id: entry.chat.id, note })
     const giveaway = table.put({
-      ...{ count, note, total: sum, rest: { sum, cashable }, claims: [], status: "open" },
+      ...{ count, note, total: sum, rest: held, claims: [], status: "open" },
       id: state.nextId("giveaways"),
       chat_id: entry.chat.id,
       creator_id: user.id,

@@ -62,10 +62,10 @@ export function payouts(app: Service) {
     }
     const note = `${address.slice(0, 6)}…${address.slice(-4)}`
     const payment = { sum, type: "withdraw", status: "pending", fee: FEE / MILLION, note } as const
-    const { entry, cashable } = take(app, user.id, payment, { cashable: true })
+    const { entry, held } = take(app, user.id, payment, { cashable: true })
     const created_at = entry.at
     const due = clock.now() + SENT_MS
-    table.put({ id: entry.id, user_id: user.id, sum, cashable, address, status: "waiting", created_at, due })
+    table.put({ id: entry.id, user_id: user.id, ...held, address, status: "waiting", created_at, due })
     return listFor(user.id)
   })
 

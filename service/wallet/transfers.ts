@@ -37,8 +37,8 @@ export function transfers(app: Service) {
     const to = receiverOf(app, user, accounts.byUsername(nameOf(body.to)))
     const review = sum === REVIEWED
     const status = review ? ("review" as const) : undefined
-    const { entry, cashable } = take(app, user.id, { sum, type: "transfer", party_id: to.id, note, status })
-    const transfer = { id: entry.id, from_id: user.id, to_id: to.id, sum, cashable, note, sent_at: entry.at }
+    const { entry, held } = take(app, user.id, { sum, type: "transfer", party_id: to.id, note, status })
+    const transfer = { id: entry.id, from_id: user.id, to_id: to.id, ...held, note, sent_at: entry.at }
     if (review) reviews.put({ ...transfer, due: clock.now() + REVIEW_MS })
     else arrive(transfer)
     return { review, tx: { id: entry.id } }
