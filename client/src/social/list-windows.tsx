@@ -13,7 +13,15 @@ import {
   StoryViewer,
 } from "@/screens.ts"
 import { CreateSheets } from "./list/create-sheets.tsx"
-import { closeWindow, type ListWindow, listWindows, makeWay, openWindow, takeUpAgain } from "./shared/list-windows.ts"
+import {
+  closeWindow,
+  type ListWindow,
+  listWindows,
+  makeWay,
+  openWindow,
+  takeUpAgain,
+  windowKey,
+} from "./shared/list-windows.ts"
 import { loadStories, markStorySeen } from "./stories/feed.ts"
 import { StoryFailuresSheet } from "./stories/story-failures-sheet.tsx"
 
@@ -39,17 +47,20 @@ export function ListWindows({ away, chatId, chatsOpened, onOpen }: Props) {
   useEffect(() => {
     if (!inChat) takeUpAgain()
   }, [inChat])
-  return open.map((window) => (
-    <Aside key={window.kind} value={away || front !== window.kind}>
-      <Shown window={window} onOpen={onOpen} />
-    </Aside>
-  ))
+  return open.map((window) => {
+    const key = windowKey(window)
+    return (
+      <Aside key={key} value={away || front !== key}>
+        <Shown window={window} onOpen={onOpen} />
+      </Aside>
+    )
+  })
 }
 
 const refresh = () => void loadStories().catch(() => {})
 
 function Shown({ window, onOpen }: { window: ListWindow } & Pick<Props, "onOpen">): ReactNode {
-  const close = () => closeWindow(window.kind)
+  const close = () => closeWindow(windowKey(window))
   const openChat = (chat: Chat) => {
     close()
     onOpen(chat)

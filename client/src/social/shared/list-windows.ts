@@ -25,10 +25,16 @@ export type ListWindow =
   | { kind: "failures" }
 
 interface ListWindows {
-  /** One of a kind. */
   open: ListWindow[]
-  /** The one that is seen; the others wait. */
-  front: ListWindow["kind"] | null
+  /** The key of the one that is seen; the others wait. */
+  front: string | null
+}
+
+/** Two groups can't be made at once, but a group and a channel can. */
+export function windowKey(window: ListWindow): string {
+  const { kind } = window
+  if (kind === "create") return `${kind} ${window.step}`
+  return kind === "folder" ? `${kind} ${window.folder.id}` : kind
 }
 
 /**
@@ -39,21 +45,25 @@ export const listWindows = createStore<ListWindows>(() => ({ open: [], front: nu
 
 onAccountWipe(() => listWindows.setState(listWindows.getInitialState()))
 
-/** One of the same kind that waits is seen again, as it was left. */
-export function openWindow(window: ListWindow): void {
-  const others = listWindows.getState().open.filter(({ kind }) => kind !== window.kind)
-  listWindows.setState({ open: [...others, window], front: window.kind })
-}
-
-export function closeWindow(kind: ListWindow["kind"]): void {
-  const { open, front } = listWindows.getState()
-  listWindows.setState({ open: open.filter((window) => window.kind !== kind), front: front === kind ? null : front })
-}
-
 const isBeingMade = (window: ListWindow) =>
   window.kind === "composer" ||
   window.kind === "folder" ||
   (window.kind === "create" && (window.step === "group" || window.step === "channel"))
+
+/** The same one that waits is seen again, as it was left. */
+export function openWindow(window: ListWindow): void {
+  const front = windowKey(window)
+  const others = listWindows.getState().open.filter((other) => isBeingMade(other) && windowKey(other) !== front)
+  listWindows.setState({ open: [...others, window], front })
+}
+
+export function closeWindow(key: string): void {
+  const { open, front } = listWindows.getState()
+  listWindows.setState({
+    open: open.filter((window) => windowKey(window) !== key),
+    front: front === key ? null : front,
+  })
+}
 
 /** A chat is to be seen: what the person was making waits until it is closed, and the rest closes. */
 export function makeWay(): void {
@@ -62,5 +72,6 @@ export function makeWay(): void {
 
 export function takeUpAgain(): void {
   const { open, front } = listWindows.getState()
-  if (!front) listWindows.setState({ front: open.at(-1)?.kind ?? null })
+  const last = open.at(-1)
+  if (!front && last) listWindows.setState({ front: windowKey(last) })
 }
