@@ -20,6 +20,8 @@ export function startChunks(): Plugin {
       const home = reach("/shell/signed-in.tsx", "/list/chats-tab.tsx")
       const auth = reach("/account/auth-screen.tsx")
       for (const id of [...home, ...auth]) chunkOf.set(id, home.has(id) ? (auth.has(id) ? "base" : "home") : "auth")
+      // Whoever copies a text would load the sign-in form with it.
+      for (const id of auth) if (id.includes("/src/core/") && !home.has(id)) chunkOf.set(id, "base")
       for (const id of reach("/site/casino-app.tsx")) if (chunkOf.has(id)) chunkOf.set(id, "base")
       for (const id of reach("/src/main.tsx")) chunkOf.set(id, "base")
     },
