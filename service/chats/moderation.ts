@@ -1,5 +1,6 @@
 import type { KycReply, KycRequest } from "../../contract/moderation.ts"
 import type { UserRecord } from "../base/accounts.ts"
+import { pictureReply } from "../base/drawing.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
@@ -142,9 +143,10 @@ export function moderation(app: Service) {
     const status = body.action === "approve" ? "одобрена" : "отклонена"
     requests.put({ ...request, open: false, status, decided_by: user.username, note })
   })
-  http.get("/api/cam/kyc/:id{[0-9]+}/frame/:file{[a-z0-9-]+}", ({ user, params }) => {
+  http.get("/api/cam/kyc/:id{[0-9]+}/frame/:file{[a-z0-9-]+}", async ({ user, params }) => {
     open(user, params.id)
-    const headers = { "content-type": "image/svg+xml", "cache-control": "no-store" }
-    return new Response(frame(params.file!), { headers })
+    const picture = await pictureReply(frame(params.file!))
+    picture.headers.set("Cache-Control", "no-store")
+    return picture
   })
 }

@@ -78,6 +78,17 @@ test("a refused advertisement gives everything back, and says why", async () => 
   expect(notice?.last_message.content).toContain("отклонено")
 })
 
+test("an advertisement ends with the channel that it leads to, and the rest comes back", async () => {
+  const before = coins(shop)
+  const { chat } = await shop.call("POST", "/api/channels", { name: "Цветы", username: "Flowers_1", is_public: true })
+  const { id } = await buy({ url: "@Flowers_1" })
+  await report(reader, id, "view")
+  await shop.call("DELETE", `/api/chats/${chat.id}`)
+  test_.app.clock.advance(1000)
+  expect((await list()).campaigns[0]).toMatchObject({ status: "rejected", review_note: "@Flowers_1 больше нет" })
+  expect(coins(shop)).toBe(before - 2000)
+})
+
 test("nobody sees the advertisement of an account that is gone", async () => {
   const { id } = await buy()
   await shop.call("POST", "/api/ads/campaigns", { ...AD, title: "На проверке" })

@@ -45,15 +45,23 @@ export function ads(app: Service) {
     }),
   )
 
+  /** What the button leads to; null for a site. */
+  const advertised = (url: string) => {
+    const name = /^@([a-z]\w{2,31})$/i.exec(url)?.[1]?.toLowerCase()
+    if (!name) return null
+    const channel = channelByName(app, name)?.channel
+    return { channel, exists: channel !== undefined || accounts.byUsername(name) !== undefined }
+  }
+
   /** Where the button leads has to exist, and 18+ channels are no matter of ordinary advertisements. */
   const checkUrl = (url: string, adult: boolean) => {
-    const [, name] = /^@([a-z]\w{2,31})$/i.exec(url) ?? []
-    if (!name) {
+    const target = advertised(url)
+    if (!target) {
       if (!/^https:\/\/\S/i.test(url)) throw badInput("Укажите ссылку: @имя канала или бота, или сайт https://…")
       return
     }
-    const channel = channelByName(app, name.toLowerCase())?.channel
-    if (!channel && !accounts.byUsername(name.toLowerCase())) throw notFound(`@${name} не найден`)
+    const { channel, exists } = target
+    if (!exists) throw notFound(`${url} не найден`)
     if (!channel?.adult) return
     if (channel.adult_status !== "approved") throw badInput("Канал 18+ ещё на проверке")
     if (!adult) throw badInput("Канал 18+ рекламируют только как 18+")
@@ -138,16 +146,25 @@ export function ads(app: Service) {
     }
   })
 
+  const reject = (campaign: CampaignRecord, review_note: string) => {
+    endCampaign(app, campaign, { status: "rejected", review_note })
+    const text = `Объявление «${campaign.title}» отклонено: ${review_note}. Деньги вернулись на баланс.`
+    tellPerson(app, campaign.user_id, text)
+  }
+  // A channel can be deleted while its advertisement runs: every view would be paid for nothing.
+  clock.everySecond(() => {
+    for (const campaign of campaigns.filter((row) => isLive(row) && advertised(row.url)?.exists === false)) {
+      reject(campaign, `${campaign.url} больше нет`)
+    }
+  })
+
   // Plays the moderator.
   clock.everySecond(() => {
     const due = clock.stamp(-REVIEW_MS)
     for (const campaign of campaigns.filter(({ status, created_at }) => status === "review" && created_at <= due)) {
       const { user_id, title, text } = campaign
-      if (/обман/i.test(`${title} ${text}`)) {
-        const review_note = "Объявление обещает обман"
-        endCampaign(app, campaign, { status: "rejected", review_note })
-        tellPerson(app, user_id, `Объявление «${title}» отклонено: ${review_note}. Деньги вернулись на баланс.`)
-      } else {
+      if (/обман/i.test(`${title} ${text}`)) reject(campaign, "Объявление обещает обман")
+      else {
         campaigns.put(Object.assign(campaign, { status: "active" }))
         tellPerson(app, user_id, `Объявление «${title}» проверено — показ начался.`)
       }

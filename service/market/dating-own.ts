@@ -11,6 +11,7 @@ import type {
 } from "../../contract/dating.ts"
 import { kindOf } from "../base/attachments.ts"
 import { DAY, MINUTE } from "../base/clock.ts"
+import { pictureReply } from "../base/drawing.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse, keepFile } from "../base/files.ts"
 import { textOf } from "../base/input.ts"
@@ -211,12 +212,10 @@ export function datingOwn(app: Service) {
 }
 
 /** Stands for somebody whose photo must not leave the service: what a client blurs it can also show. */
-async function drawnPhoto(number: number): Promise<Response> {
-  const { default: sharp } = await import("sharp")
+function drawnPhoto(number: number): Promise<Response> {
   const hue = ((number || 0) * 137) % 360
   const fill = (turn: number, light: number) => `fill="hsl(${(hue + turn) % 360}, 34%, ${light}%)"`
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="120"><rect width="90" height="120" ${fill(0, 62)}/>
     <ellipse cx="45" cy="122" rx="38" ry="42" ${fill(150, 38)}/><circle cx="45" cy="52" r="22" ${fill(30, 74)}/></svg>`
-  const png = await sharp(Buffer.from(svg)).png().toBuffer()
-  return new Response(new Uint8Array(png), { headers: { "Content-Type": "image/png" } })
+  return pictureReply(svg)
 }
