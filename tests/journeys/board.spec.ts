@@ -56,7 +56,14 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
     kind: /Мгновенная/,
     fill: platform,
   })
-  await pressTwice(anna, "/api/board/listings", save)
+  await loseAnswer(anna, "**/api/board/listings")
+  await save()
+  await hasSaid(anna, "Нет соединения с сервером")
+  await anna.reload()
+  await openBoard(anna)
+  await button(anna, "Продать").click()
+  for (const _ of "12") await button(anna, "Далее").click()
+  await save()
   await anna.getByLabel("Товары").fill("AAAA-1111")
   await pressTwice(anna, "/secrets", () => button(anna, "Добавить").click())
   await hasSaid(anna, "Добавлено 1, в наличии 1")
@@ -110,6 +117,7 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
   await button(boris, "Больше").click()
   await button(boris, "Купить за 21 USDT VLM").click()
   const { listings } = await ask(seller, "GET", "/api/board/me")
+  expect(listings).toHaveLength(4)
   const key = listings.find(({ title }: { title: string }) => title === "Ключ редактора")
   const setPrice = (price: number) =>
     ask(seller, "PATCH", `/api/board/listings/${key.id}`, { ...key, price, currency_mode: "VLM" })

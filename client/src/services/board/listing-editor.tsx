@@ -3,10 +3,11 @@ import { useState } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import type { Load } from "@/core/hooks/use-load.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
-import { oneEffect } from "@/core/net/one-effect.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, Toggle, Waiting } from "@/core/ui/kit.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
 import editorCss from "./editor.module.css"
 import { ListingFinish } from "./listing-finish.tsx"
@@ -23,9 +24,6 @@ interface Props {
 }
 
 const FINISH = 4
-
-/** What is typed outlives the form: opened again after a lost answer, it must not make a second listing. */
-const once = oneEffect()
 
 /** A listing is written, saved as a draft, and then gets its stock and photos and is published. */
 export function BoardListingEditor({ meta, listing, onClose, onSaved }: Props) {
@@ -73,6 +71,7 @@ interface WritingProps {
 }
 
 function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
+  const once = useOneEffect()
   const [typed, change, drop] = useFormDraft<ListingForm>(`board_listing_${saved?.id ?? "new"}`)
   const start = formOf(saved)
   const form = { ...start, ...typed }
@@ -81,9 +80,12 @@ function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
 
   const [save, busy] = useAction(async () => {
     const hasStock = !saved || form.stock !== start.stock || form.unlimited !== start.unlimited
-    const [method, path] = saved ? ["PATCH", `/api/board/listings/${saved.id}`] : ["POST", "/api/board/listings"]
+    const path = "/api/board/listings"
     const body = requestOf(form, hasStock)
-    const { listing } = await once([path, body], (idemKey) => api<BoardListingReply>(path, { method, body, idemKey }))
+    const { listing } = await (saved
+      ? once(body, (idemKey) => api<BoardListingReply>(`${path}/${saved.id}`, { method: "PATCH", body, idemKey }))
+      : // What is typed outlives the page: saved again after a lost answer, it must not make a second listing.
+        payOnce<BoardListingReply>(path, body))
     drop(form)
     onSaved(listing)
   })
