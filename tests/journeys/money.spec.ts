@@ -112,10 +112,21 @@ test("money moves once, however many answers get lost", async ({ person, service
   await attach("USDT VLM")
   const payment = sheetOf(anna.page, "Перевести")
   await payment.getByLabel("Сумма").fill("2")
-  await pressTwice(anna.page, "/api/vlm/transfer", async () => {
+  const pay = async () => {
     await payment.getByRole("button", { name: "Перевести 2 USDT VLM" }).click()
     await confirm(anna.page, "Подтвердите перевод", "Перевести")
+  }
+  // The chat hears of it even if the person doesn't press again. If they do, it is the same payment.
+  await pressTwice(anna.page, "/api/vlm/transfer", pay, async () => {
+    await anna.page.reload()
+    await expect(boris.page.getByText("Вам отправили")).toHaveCount(1)
+    await anna.page.getByRole("button", { name: "Борис" }).click()
+    await expect(anna.page.getByText("Вы отправили")).toHaveCount(1)
+    await attach("USDT VLM")
+    await pay()
   })
+  await expect(payment).toHaveCount(0)
+  await expect(anna.page.getByText("Вы отправили")).toHaveCount(1)
   await expect(boris.page.getByText("Вам отправили")).toHaveCount(1)
   await expect.poll(() => balanceOf(anna)).toBe(63.5)
   await expect.poll(() => balanceOf(boris)).toBe(100.53)

@@ -6,6 +6,7 @@ import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { ShareButtons } from "./share-buttons.tsx"
 import { Facts } from "./shared/facts.tsx"
+import { TRANSFER_PATH, transferInChat } from "./shared/late-transfers.ts"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, readSum } from "./shared/money.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { SumField } from "./shared/sum-field.tsx"
@@ -26,6 +27,8 @@ export interface SendSheetProps {
   onClose: () => void
   /** Given, the sum can go to nobody else. */
   to?: Recipient
+  /** The chat that learns of it, if need be after the sheet and the page are gone. */
+  chatId?: number
   /** Told also when the sheet has been closed meanwhile. Whoever listens closes the sheet. */
   onSent?: (sent: SentTransfer) => void
   wallet?: WalletRecord | null
@@ -52,11 +55,10 @@ interface Payment {
   note: string
 }
 
-const PATH = "/api/vlm/transfer"
 /** Without the comment: whoever words it anew after a lost answer still pays once. */
 const bodyOf = ({ to, amount }: Payment): TransferRequest => ({ to: to.username, asset: "VLM", amount })
 
-function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "open">) {
+function SendForm({ onClose, to, chatId, onSent, wallet: given }: Omit<SendSheetProps, "open">) {
   const toast = useToast()
   const isMounted = useMounted()
   const { typed, type, pay } = usePaymentDraft<Form>(to ? `transfer_${to.username}` : "transfer")
@@ -73,14 +75,19 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
   const amount = readSum(sum) ?? 0
   // Before the balance is known, the service decides.
   const isCovered = (payment: Payment) =>
-    balance === undefined || lackingOf(payment.amount, balance) === 0 || isUnanswered(PATH, bodyOf(payment))
+    balance === undefined || lackingOf(payment.amount, balance) === 0 || isUnanswered(TRANSFER_PATH, bodyOf(payment))
   const payment = recipient && amount > 0 ? { to: recipient, amount, note: note.trim() } : null
   const isReady = payment !== null && isCovered(payment)
 
   const [send, sending] = useAction(async (payment: Payment) => {
     if (!isCovered(payment)) return
     const { amount, note } = payment
-    const reply = await pay(() => payOnce<TransferReply>(PATH, bodyOf(payment), note ? { note } : undefined))
+    const request = [bodyOf(payment), note ? { note } : undefined] as const
+    const reply = await pay(() =>
+      chatId === undefined
+        ? payOnce<TransferReply>(TRANSFER_PATH, ...request)
+        : transferInChat<TransferReply>(chatId, ...request),
+    )
     if (reply.review) toast("Перевод отправлен на проверку", "info")
     else toast(`Отправлено ${fmtCoin(amount, 6)}`, "success")
     if (onSent) onSent({ ...reply, amount, asset: "VLM", note })
@@ -140,7 +147,7 @@ function SendForm({ onClose, to, onSent, wallet: given }: Omit<SendSheetProps, "
           Переводы внутри Vellomirk мгновенные и бесплатные. Крупные и подозрительные переводы могут уйти на ручную
           проверку.
         </p>
-        {payment && !sending && <Unanswered path={PATH} body={bodyOf(payment)} />}
+        {payment && !sending && <Unanswered path={TRANSFER_PATH} body={bodyOf(payment)} />}
         <button type="submit" className="btn primary block" disabled={!isReady || sending}>
           {sending ? "Отправляем…" : `Перевести ${amount > 0 ? fmtVlm(amount, 6) : ""} ${COIN}`}
         </button>

@@ -37,6 +37,7 @@ export function MoneySheets({ sheet, onClose }: { sheet: MoneySheet; onClose: ()
     <SendSheet
       open
       to={chat.peer}
+      chatId={chatId}
       onClose={onClose}
       onSent={({ amount, asset, note, tx }) => {
         done()

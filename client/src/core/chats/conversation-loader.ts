@@ -6,8 +6,8 @@ import type { AppStore } from "./app-store.ts"
 export interface LoadedConversation<Opened = unknown> {
   /** Sends what waits on this device. */
   flushOutbox(): Promise<void>
-  /** Goes on with giveaways that their groups have not heard of. */
-  sendLateGiveaways(app: AppStore): Promise<void>
+  /** Goes on with money that its chats have not heard of. */
+  sendLateMoney(app: AppStore): Promise<void>
   /** The chat is gone: nothing of it waits any more. */
   forgetSends(chatId: number): Promise<void>
   hasUnsent(): Promise<boolean>

@@ -9,7 +9,7 @@ import { driveOutbox } from "./outbox-driver.ts"
 test("what waits goes out when the network is back, and goes with its chat", async () => {
   const flushOutbox = vi.fn(async () => {})
   const forgetSends = vi.fn(async () => {})
-  setConversationLoader(async () => ({ flushOutbox, forgetSends, sendLateGiveaways: async () => {} }) as never)
+  setConversationLoader(async () => ({ flushOutbox, forgetSends, sendLateMoney: async () => {} }) as never)
   const chat = (id: number) => ({ id, type: "direct", name: "" }) as Chat
   const app = createStore(() => ({ chats: [chat(5), chat(7)] }) as AppContextValue)
   // Its own timers stand still: only what is raised here sends.

@@ -13,7 +13,7 @@ export function driveOutbox(app: AppStore): () => void {
     if (!navigator.onLine) return
     const conversation = await loadConversation()
     // Signed out while the code was loading: these messages must not go out under the next account.
-    if (!stopped) await Promise.all([conversation.flushOutbox(), conversation.sendLateGiveaways(app)])
+    if (!stopped) await Promise.all([conversation.flushOutbox(), conversation.sendLateMoney(app)])
   }
   const run = () => void flush().catch(() => {})
 

@@ -1,0 +1,67 @@
+import type { HistoryReply, TransferRequest, WalletTx } from "@contract/wallet.ts"
+import { keptRequests } from "@/conversation/shared/kept-requests.ts"
+import { withLock } from "@/core/base/async.ts"
+import { parseServerTime } from "@/core/base/dates.ts"
+import { api } from "@/core/net/api.ts"
+import { millionths } from "./money.ts"
+import { isUnanswered, payOnce } from "./pay.ts"
+
+// The chat learns of a transfer from a message that is written after the service's answer. When that is lost, nobody may
+// send the request again for the person: if it never arrived, they may have paid in another way since. The history tells.
+
+export const TRANSFER_PATH = "/api/vlm/transfer"
+
+interface Transfer extends Pick<TransferRequest, "to" | "amount"> {
+  chatId: number
+  /** Milliseconds since 1970. */
+  at: number
+}
+const unheard = keptRequests<Transfer>("chat_transfers")
+/** This page still waits for their answer. */
+const underway = new Set<string>()
+
+/** By then it would be in the history. */
+const LOOK_MS = 10 * 60_000
+/** The device's clock may be wrong. An older transfer of the same sum has its message already, and gets no second one. */
+const CLOCK_MS = 60 * 60_000
+
+export async function transferInChat<T>(chatId: number, body: TransferRequest, agreed?: object): Promise<T> {
+  const { to, amount } = body
+  const name = JSON.stringify([chatId, to, amount])
+  unheard.keep(name, { chatId, to, amount, at: Date.now() })
+  underway.add(name)
+  try {
+    return await payOnce<T>(TRANSFER_PATH, body, agreed)
+  } finally {
+    underway.delete(name)
+    if (!isUnanswered(TRANSFER_PATH, body)) unheard.keep(name, null)
+  }
+}
+
+interface Payment extends Pick<WalletTx, "amount" | "asset"> {
+  note: string
+  tx_id: number
+}
+
+/** `tell` writes the message, and says whether the chat is there. */
+export async function findLateTransfers(tell: (payment: Payment, chatId: number) => Promise<boolean>): Promise<void> {
+  const find = () => Object.entries(unheard.read()).filter(([name]) => !underway.has(name))
+  if (find().length === 0) return
+  await withLock("vm-late-transfers", async () => {
+    const lost = find()
+    if (lost.length === 0) return
+    const { items } = await api<HistoryReply>("/api/vlm/history?limit=50&dir=out")
+    for (const [name, { chatId, to, amount, at }] of lost) {
+      const made = items.find(
+        (tx) =>
+          tx.type === "transfer" &&
+          tx.counterparty?.username === to &&
+          millionths(tx.amount) === millionths(amount) &&
+          (parseServerTime(tx.created_at)?.getTime() ?? 0) > at - CLOCK_MS,
+      )
+      const payment = made && { amount: made.amount, asset: made.asset, note: made.note ?? "", tx_id: made.id }
+      const isTold = payment !== undefined && (await tell(payment, chatId))
+      if (isTold || Math.abs(Date.now() - at) > LOOK_MS) unheard.keep(name, null)
+    }
+  })
+}
