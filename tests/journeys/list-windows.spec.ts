@@ -60,6 +60,7 @@ test("beside an open chat, each thing that waits is found again where it was beg
   await expect(page.getByRole("dialog")).toHaveCount(0)
   await beginGroup()
   await expect(page.getByLabel("Название группы")).toHaveValue("Дача")
+  await expect(page.getByRole("dialog").locator(":focus")).toHaveCount(1)
   await page.keyboard.press("Escape")
 
   const headers = { Authorization: `Bearer ${anna.tokens.access_token}` }

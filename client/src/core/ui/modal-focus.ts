@@ -1,4 +1,5 @@
-import { type RefObject, useLayoutEffect, useRef, useState } from "react"
+import { type RefObject, useContext, useLayoutEffect, useRef, useState } from "react"
+import { Aside } from "./aside.ts"
 
 const FOCUSABLE =
   'a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), summary, [contenteditable="true"], [tabindex]:not([tabindex="-1"])'
@@ -49,10 +50,11 @@ export function useModalFocus(ref: RefObject<HTMLElement | null>, start = ref): 
   // Asked while drawing: an input with autoFocus takes the focus before any effect runs.
   const [before] = useState(() => document.activeElement)
   const within = useRef<Element | null>(null)
+  const aside = useContext(Aside)
 
   useLayoutEffect(() => {
     const box = ref.current
-    if (!box) return
+    if (!box || aside) return
     cameFrom.set(box, before)
     if (boxes.size === 0) document.addEventListener("keydown", holdTab)
     boxes.add(box)
@@ -69,5 +71,5 @@ export function useModalFocus(ref: RefObject<HTMLElement | null>, start = ref): 
       const target = stillThere(before)
       if (target instanceof HTMLElement && target !== document.body) target.focus({ preventScroll: true })
     }
-  }, [ref, start, before])
+  }, [ref, start, before, aside])
 }
