@@ -9,11 +9,12 @@ async function openBoard(page: Page) {
 }
 
 /** It reaches the service, and the page never hears of it: the person presses once more. */
-async function pressTwice(page: Page, path: string, press: () => Promise<void>) {
+async function pressTwice(page: Page, path: string, press: () => Promise<void>, meanwhile = async () => {}) {
   await loseAnswer(page, `**${path}`)
   const lost = page.waitForEvent("requestfailed", (request) => new URL(request.url()).pathname.endsWith(path.slice(1)))
   await press()
   await lost
+  await meanwhile()
   await press()
 }
 
@@ -125,12 +126,12 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
   await button(boris, "Оплатить").click()
   await hasSaid(boris, "Цена изменилась: 31,5 USDT VLM")
   await expect(button(boris, "Купить за 31,5 USDT VLM")).toBeEnabled()
-  let price = 15
-  await pressTwice(boris, "/buy", async () => {
+  const pay = async () => {
     await button(boris, /^Купить/).click()
     await button(boris, "Оплатить").click()
-    await setPrice(++price)
-  })
+  }
+  // Not before the purchase has arrived: it would be refused at the old price.
+  await pressTwice(boris, "/buy", pay, () => setPrice(16))
   await button(boris, "Показать").click()
   await expect(boris.getByText("AAAA-1111\nBBBB-2222")).toBeVisible()
   await button(boris, "Подтвердить получение").click()

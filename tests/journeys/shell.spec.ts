@@ -286,6 +286,8 @@ test("opens what other rooms ask for", async ({ page }) => {
 
 test("a foreign sign-in can be ended at once, one's own is no news", async ({ page, service }) => {
   await signUp(page)
+  // The chats are drawn before the connection stands.
+  await page.waitForFunction(() => app.getState().connected)
   const user_id = await myId(page)
   const [own, at] = [await page.evaluate(() => localStorage.vm_sid), "2026-01-01 10:20:00"]
   await service.tell("emit", { user_id, event: "session:new", payload: { session_id: own, device: "Я", at } })
