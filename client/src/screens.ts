@@ -113,7 +113,9 @@ export const ShareSheet = lazyScreen(() => import("./social/share-sheet.tsx").th
 export const ReportSheet = lazyScreen(() => import("./social/reports/report-sheet.tsx").then((m) => m.ReportSheet), {
   overlay: true,
 })
-export const ListWindows = lazyScreen(() => import("./social/list-windows.tsx").then((m) => m.ListWindows))
+export const ListWindows = lazyScreen(() => import("./social/list-windows.tsx").then((m) => m.ListWindows), {
+  overlay: true,
+})
 export const FolderManager = lazyScreen(
   () => import("./social/folders/folder-manager.tsx").then((m) => m.FolderManager),
   { overlay: true },

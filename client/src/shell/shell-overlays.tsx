@@ -25,7 +25,7 @@ import {
   SellerSheet,
   StaffKycReview,
 } from "@/screens.ts"
-import { listWindows } from "@/social/shared/list-windows.ts"
+import { closeWindows, listWindows } from "@/social/shared/list-windows.ts"
 import type { Place } from "./navigation.ts"
 import { NewSessionSheet } from "./new-session-sheet.tsx"
 import { OnCall } from "./on-call.tsx"
@@ -70,14 +70,13 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
         </Unasked>
       )}
       {hasWindows && (
-        <Unasked>
-          <ListWindows
-            away={tab !== "chats"}
-            chatId={chatId}
-            chatsOpened={chatsOpened}
-            onOpen={(chat) => place.openChat(chat.id)}
-          />
-        </Unasked>
+        <ListWindows
+          away={tab !== "chats"}
+          chatId={chatId}
+          chatsOpened={chatsOpened}
+          onOpen={(chat) => place.openChat(chat.id)}
+          onClose={closeWindows}
+        />
       )}
       {tourDue && (
         <Unasked>

@@ -32,6 +32,8 @@ interface Props {
   /** Rises whenever a chat is opened. */
   chatsOpened: number
   onOpen: (chat: Chat) => void
+  /** For what stands here when they can't be loaded. */
+  onClose: () => void
 }
 
 /** Draws what was opened from the chat list. */

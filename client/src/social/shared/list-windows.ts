@@ -43,7 +43,8 @@ export function windowKey(window: ListWindow): string {
  */
 export const listWindows = createStore<ListWindows>(() => ({ open: [], front: null }))
 
-onAccountWipe(() => listWindows.setState(listWindows.getInitialState()))
+export const closeWindows = () => listWindows.setState(listWindows.getInitialState())
+onAccountWipe(closeWindows)
 
 const isBeingMade = (window: ListWindow) =>
   window.kind === "composer" ||
