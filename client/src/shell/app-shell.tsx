@@ -3,10 +3,11 @@ import { Activity, memo, type ReactNode, useEffect, useRef, useState } from "rea
 import { useStore } from "zustand"
 import { useSignOut } from "@/account/shared/use-sign-out.ts"
 import { createCallHandle } from "@/calls/shared/call-handle.ts"
+import { chatFace } from "@/conversation/shared/chat-face.ts"
 import { APP_NAME } from "@/core/base/config.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
-import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
-import { Empty, Spinner, useToast } from "@/core/ui/kit.ts"
+import { ErrorBoundary, ErrorCard } from "@/core/ui/error-boundary.tsx"
+import { Avatar, Empty, Screen, Spinner, useToast } from "@/core/ui/kit.ts"
 import { LazyFrame } from "@/core/ui/lazy-screen.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
@@ -218,9 +219,21 @@ const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }
 
 const ChatPane = memo(function ChatPane({ parts, chat }: { parts: ShellParts; chat: Chat | undefined }) {
   const groupCall = useStore(parts.calls, (state) => state.group)
+  // On a phone nothing else leads back, however long the chat's code is on its way.
+  const around = (content: ReactNode) =>
+    chat && (
+      <Screen
+        className="static"
+        left={<Avatar user={chatFace(chat)} size={40} />}
+        title={chat.name}
+        onBack={parts.place.closeChat}
+      >
+        {content}
+      </Screen>
+    )
   return (
     <div className={css.chat}>
-      <Pane name="чат" resetKey={chat?.id}>
+      <Pane name="чат" resetKey={chat?.id} around={around}>
         {chat ? (
           <ConversationScreen
             key={chat.id}
@@ -244,14 +257,18 @@ interface PaneProps {
   inert?: boolean
   /** On a wide window the content keeps to a column in the middle. */
   column?: boolean
+  /** Stands around what is loading or has failed. */
+  around?: (content: ReactNode) => ReactNode
   children: ReactNode
 }
 
-function Pane({ name, resetKey, inert, column, children }: PaneProps) {
+function Pane({ name, resetKey, inert, column, around, children }: PaneProps) {
+  const failure = (retry: () => void, error: unknown) =>
+    around?.(<ErrorCard name={name} error={error} onRetry={retry} />)
   return (
     <div className={column ? css.column : css.pane} inert={inert}>
-      <ErrorBoundary name={name} resetKey={resetKey}>
-        <LazyFrame value={LOADING}>{children}</LazyFrame>
+      <ErrorBoundary name={name} resetKey={resetKey} failure={around && failure}>
+        <LazyFrame value={around ? { waiting: around(LOADING.waiting) } : LOADING}>{children}</LazyFrame>
       </ErrorBoundary>
     </div>
   )
