@@ -50,6 +50,7 @@ test("what is wrong with the form comes into sight each time", async () => {
 test("nothing but the person's word takes a new recovery code away", async () => {
   const onAuth = vi.fn()
   const onClose = vi.fn()
+  localStorage.setItem("vm_ref", "masha")
   await render(<AuthScreen initialTab="register" onAuth={onAuth} onClose={onClose} />)
   await fillForm()
   await button("Создать аккаунт").click()
@@ -62,6 +63,8 @@ test("nothing but the person's word takes a new recovery code away", async () =>
   await button("Я сохранил код").click()
   await expect.poll(() => onAuth).toHaveBeenCalledOnce()
   expect(isSignedIn()).toBe(true)
+  // Whoever registers here next was invited by somebody else.
+  expect(localStorage.getItem("vm_ref")).toBeNull()
 })
 
 test("an account whose answer was lost is there at the next press, with its recovery code", async () => {
@@ -124,6 +127,36 @@ test("a sign-in whose answer was lost leaves no second session behind, nor does 
   await enter()
   await expect.poll(() => onAuth).toHaveBeenCalledTimes(2)
   await expect.poll(countSessions).toBe(2)
+})
+
+test("a layer can be closed while its sign-in is on the way, which leaves no session behind", async () => {
+  const { login, password } = await newPerson(getBase())
+  const onAuth = vi.fn()
+  const enter = async () => {
+    await render(<AuthScreen onAuth={onAuth} onClose={() => void cleanup()} />)
+    await field("Логин").fill(login)
+    await field(/^Пароль/).fill(password)
+    await userEvent.keyboard("{Enter}")
+  }
+  const send = window.fetch.bind(window)
+  let arrive = () => {}
+  const late = vi.spyOn(window, "fetch").mockImplementation(async (...request) => {
+    const answer = await send(...request)
+    if (String(request[0]).endsWith("/login")) await new Promise<void>((done) => (arrive = done))
+    return answer
+  })
+  await enter()
+  await expect.poll(() => late.mock.calls.some(([url]) => String(url).endsWith("/login"))).toBe(true)
+  await button("Закрыть").click()
+  late.mockRestore()
+
+  await enter()
+  await expect.poll(() => onAuth).toHaveBeenCalledOnce()
+  const countSessions = async () => (await api<SessionsReply>("/api/sessions")).sessions.length
+  expect(await countSessions()).toBe(3)
+  arrive()
+  await expect.poll(countSessions).toBe(2)
+  expect(onAuth).toHaveBeenCalledOnce()
 })
 
 test("a sign-in that waits for another device gives way to the recovery code", async () => {

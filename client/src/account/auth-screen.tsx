@@ -106,6 +106,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   const withCaptcha = tab === "register" ? onWeb : captchaAsked || LOGIN_CAPTCHA
   // Left on the way, a new account would keep a recovery code that nobody has seen.
   const leavable = !newCode && (!busy || pending !== null)
+  const isSigningIn = busy && tab === "login"
   useOthersSignIn(leavable && !form.login && !form.password && !form.displayName)
   useEffect(() => {
     if (!newCode) return
@@ -175,6 +176,8 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
     try {
       const entry = await job()
       if (isMounted()) await finishAuth(entry)
+      // Whoever closed the layer meanwhile didn't want it any more.
+      else endOnServer(entry.reply.refresh_token)
     } catch (problem) {
       const { message } = problem as Error
       // The browser's own errors have a number there.
@@ -345,10 +348,11 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   if (onClose) {
     const close = () => {
       // Somebody else may open it next.
-      left = { form: { ...form, password: "", repeat: "", recoveryCode: "" }, once }
+      // A sign-in that still runs will be undone: the next one must not get the same session.
+      left = { form: { ...form, password: "", repeat: "", recoveryCode: "" }, once: busy ? oneEffect() : once }
       onClose()
     }
-    return <AuthLayer onClose={leavable ? close : undefined}>{card}</AuthLayer>
+    return <AuthLayer onClose={leavable || isSigningIn ? close : undefined}>{card}</AuthLayer>
   }
   return (
     <div className={css.screen}>

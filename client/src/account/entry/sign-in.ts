@@ -15,8 +15,10 @@ import type { oneEffect } from "@/core/net/one-effect.ts"
 import { deviceLabel, getInstallId, getTrustTokens, setTrustToken } from "@/core/net/session.ts"
 import { createIdentity, restoreIdentity } from "@/core/vault/key-store.ts"
 
+/** Somebody stands before the form and waits: a silent connection is told of after three such tries, not after a minute. */
+const timeout = 7000
 const post = <T>(path: string, body: object, idemKey?: string) =>
-  api<T>(path, { method: "POST", auth: false, body, idemKey })
+  api<T>(path, { method: "POST", auth: false, body, idemKey, timeout })
 
 /** The server has let the person in. The session begins with `startSession`. */
 export interface Entry {
@@ -42,7 +44,10 @@ interface SignIn {
 export async function signIn(form: SignIn): Promise<Entry> {
   const { once, login, password, recoveryCode, captcha, trust, onStage, onPending } = form
   onStage("Проверяем…")
-  const { salt } = await api<SaltReply>(`/api/auth/salt?login=${encodeURIComponent(login)}`, { auth: false })
+  const { salt } = await api<SaltReply>(`/api/auth/salt?login=${encodeURIComponent(login)}`, {
+    auth: false,
+    timeout,
+  })
   const { authKey, wrapKey } = await derivePasswordKeys(password, salt)
   const request: LoginRequest = {
     login,
@@ -130,6 +135,8 @@ export function register(form: Registration, { once, human, captcha, onStage }: 
     }
     const reply = await post<AuthReply>("/api/auth/register", request, idemKey)
     writeKey("vm_salt", salt)
+    // The next person who registers here was not invited by the same one.
+    writeKey("vm_ref", null)
     return { reply, identity: identity.priv }
   }
   onStage("Генерируем ключи…")

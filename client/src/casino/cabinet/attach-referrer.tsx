@@ -1,7 +1,7 @@
 import type { AttachReply, ReferrerInfo } from "@contract/partners.ts"
 import { useState } from "react"
 import { plainName } from "@/core/base/format.ts"
-import { readKey } from "@/core/base/storage.ts"
+import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
@@ -25,6 +25,7 @@ export function AttachReferrer({ me, onChanged }: Props) {
     const reply = await once(ref, (idemKey) =>
       api<AttachReply>("/api/ref/attach", { method: "POST", body: { ref }, idemKey }),
     )
+    writeKey("vm_ref", null)
     toast(reply.promo ? `Промокод ${reply.promo} принят` : `Пригласивший указан: @${reply.handle}`, "success")
     onChanged()
   })

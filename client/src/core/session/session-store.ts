@@ -119,6 +119,8 @@ export function createSessionStore({ onLoggedOut }: { onLoggedOut: (reason?: str
 
   async function signOut() {
     raise("vm:session-over")
+    // Whoever registers here next was not invited by those whose links this person has opened.
+    writeKey("vm_ref", null)
     const body = { refresh_token: getRefreshToken() }
     await withTimeout(api("/api/auth/logout", { method: "POST", auth: false, body }), LOGOUT_MS).catch(() => {})
     end()
