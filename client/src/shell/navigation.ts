@@ -56,6 +56,8 @@ export interface Place {
   needFunds: { need?: number; amount?: number } | null
   newSession: SocketEvents["session:new"] | null
   passwordChange: boolean
+  /** For the staff. */
+  identityCheck: { id: number } | null
 }
 
 export interface Navigation extends StoreApi<Place> {
@@ -92,6 +94,7 @@ export function createNavigation(has: (tab: AppTab) => boolean): Navigation {
     needFunds: null,
     newSession: null,
     passwordChange: false,
+    identityCheck: null,
   }))
   const { getState, setState } = store
 

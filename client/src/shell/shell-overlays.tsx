@@ -40,7 +40,7 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
   const { app, place, calls } = parts
   const hasWindows = useStore(listWindows, ({ open }) => open.length > 0)
   const { tab, chatId, chatsOpened, ...asked } = useStore(place)
-  const { rules, join, qr, deal, shop, listing, needFunds, caseId, newSession, passwordChange } = asked
+  const { rules, join, qr, deal, shop, listing, needFunds, caseId, newSession, passwordChange, identityCheck } = asked
   const { user, tourDue, finishTour } = useApp(({ user, tourDue, finishTour }) => ({ user, tourDue, finishTour }))
   const calling = useStore(calls, (state) => state.busy)
   const callsWanted = useStore(calls, (state) => state.wanted)
@@ -131,9 +131,9 @@ export function ShellOverlays({ parts, resting }: { parts: ShellParts; resting: 
           <ListingSheet open id={listing} onClose={clear({ listing: null })} />
         </Asked>
       )}
-      {started && (
+      {identityCheck && (
         <Unasked>
-          <StaffKycReview />
+          <StaffKycReview asked={identityCheck} />
         </Unasked>
       )}
       {needFunds && (

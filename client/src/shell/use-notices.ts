@@ -29,6 +29,10 @@ export function useNotices({ app, place, toast }: ShellParts): void {
       on("session:new", (session) => {
         if (session.session_id && session.session_id !== getSessionId()) place.setState({ newSession: session })
       }),
+      // It comes once: the screen for it may still have to load.
+      on("staff:open", ({ kind, id }) => {
+        if (kind === "kyc" && id) place.setState({ identityCheck: { id } })
+      }),
     ]
     return () => {
       for (const stop of stops) stop()

@@ -1,33 +1,28 @@
 import type { KycDecision, KycReply, KycRequest } from "@contract/moderation.ts"
-import { useEffect, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { pictureUrl } from "@/core/media/pictures.ts"
 import { api, apiFetch, refreshSession } from "@/core/net/api.ts"
 import { getAccessToken } from "@/core/net/session.ts"
-import { useAppStore } from "@/core/session/use-app.ts"
 import { askText, Sheet, Spinner, useToast, whenScreenFree } from "@/core/ui/kit.ts"
 import css from "./live.module.css"
 
-/** Identity checks, for the service's staff. Shows nothing until the service opens one here. */
-export function StaffKycReview() {
-  const app = useAppStore()
+/** An identity check that the service has opened here, for its staff. `asked`: an object of its own each time. */
+export function StaffKycReview({ asked }: { asked: { id: number } }) {
   const toast = useToast()
-  const [target, setTarget] = useState<{ id: number } | null>(null)
+  const [target, setTarget] = useState<typeof asked | null>(null)
   const [kyc, setKyc] = useState<KycRequest | null>(null)
 
-  const isShown = target !== null
-  const [asked, setAsked] = useState<number | null>(null)
-  useEffect(() => app.getState().on("staff:open", ({ kind, id }) => kind === "kyc" && id && setAsked(id)), [app])
+  const isShown = useRef(false)
+  isShown.current = target !== null
   // It takes the place of another one, but never covers what the person is doing.
   useEffect(() => {
-    if (asked === null) return
     const show = () => {
-      setAsked(null)
       setKyc(null)
-      setTarget({ id: asked })
+      setTarget(asked)
     }
-    return isShown ? show() : whenScreenFree(show)
-  }, [asked, isShown])
+    return isShown.current ? show() : whenScreenFree(show)
+  }, [asked])
 
   useEffect(() => {
     if (!target) return
