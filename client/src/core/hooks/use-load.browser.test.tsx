@@ -52,3 +52,15 @@ test("pages bring no item twice and none of the list before", async () => {
   await act(async () => open[3]!.resolve({ items: items(7), next: null }))
   expect(result.current).toMatchObject({ items: items(7), hasMore: false })
 })
+
+test("a list that couldn't be begun anew is, once the connection is back", async () => {
+  const { open, ask } = openRequests<{ items: { id: number }[]; next: number | null }>()
+  const { result, act } = await renderHook(() => usePages(ask, "a"))
+  const items = (...ids: number[]) => ids.map((id) => ({ id }))
+  await act(async () => open[0]!.resolve({ items: items(9, 8), next: 8 }))
+  await act(async () => void result.current.reload())
+  await act(async () => open[1]!.reject(new Error("offline")))
+  await act(async () => raise("vm:socket-connect"))
+  await act(async () => open[2]!.resolve({ items: items(10, 9), next: 9 }))
+  expect(result.current.items).toEqual(items(10, 9))
+})

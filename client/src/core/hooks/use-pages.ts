@@ -23,6 +23,8 @@ export function usePages<T extends { id: number | string }, C = number>(
   const begin = useRef(latest()).current
   const busy = useRef(false)
   const next = useRef<C | null>(null)
+  /** The page of the last request, for a new try. */
+  const asked = useRef<C | null>(null)
   const current = useRef(loadPage)
   current.current = loadPage
 
@@ -30,6 +32,7 @@ export function usePages<T extends { id: number | string }, C = number>(
     async (cursor: C | null) => {
       const isLatest = begin()
       busy.current = true
+      asked.current = cursor
       setState((old) => ({ ...old, error: undefined, loading: true }))
       try {
         const page = await current.current(cursor)
@@ -63,7 +66,7 @@ export function usePages<T extends { id: number | string }, C = number>(
   useReloadOn(on, reload)
   useRetry(
     state.error,
-    useCallback(() => load(next.current), [load]),
+    useCallback(() => load(asked.current), [load]),
   )
   const setItems = useCallback(
     (change: (items: T[]) => T[]) => setState((old) => ({ ...old, items: change(old.items) })),
