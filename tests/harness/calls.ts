@@ -28,7 +28,8 @@ export async function hearsPeople(page: Page, count: number): Promise<void> {
       const playing = [...document.querySelectorAll("audio")]
       const tracks = playing.flatMap(({ srcObject }) => (srcObject as MediaStream | null)?.getAudioTracks() ?? [])
       const heard = tracks.filter((track) => {
-        const voice = voices.get(track) ?? { ear: context.createAnalyser() }
+        // It keeps most of a second: a busy page looks seldom, and the microphone of a test beeps and is silent.
+        const voice = voices.get(track) ?? { ear: new AnalyserNode(context, { fftSize: 32_768 }) }
         if (!voices.has(track)) context.createMediaStreamSource(new MediaStream([track])).connect(voice.ear)
         voices.set(track, voice)
         const wave = new Float32Array(voice.ear.fftSize)
