@@ -75,6 +75,8 @@ test("a new player's free spins, top-up and own bets add up, though answers get 
     await expect(spin).toBeEnabled()
   }
   await loseAnswer(page, "**/api/casino/provider/close")
+  // The reels turn until the person has left, however slow that is.
+  await page.route("**/api/casino/game/settle", () => {})
   await spin.click()
   await expect(game.locator(".turning")).toBeVisible()
   await button(page, "Выйти из игры").click()
