@@ -98,13 +98,15 @@ test("a bot's page doesn't take the keys of the PIN, and can't keep anybody in",
   await expect(field).toHaveValue("")
 
   await field.dispatchEvent("keydown", { key: "Enter" })
-  await page
-    .getByRole("dialog")
-    .filter({ hasText: "Останьтесь!" })
-    .getByRole("button", { name: "Закрыть" })
-    .last()
-    .click()
-  await page.getByTitle("Закрыть", { exact: true }).click({ timeout: 900 })
+  const question = page.getByRole("dialog").filter({ hasText: "Останьтесь!" })
+  await expect(question).toBeVisible()
+  // Between two questions is time enough to leave.
+  await page.clock.install()
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000)
+  await question.getByRole("button", { name: "Закрыть" }).last().click()
+  await page.clock.runFor(900)
+  await page.getByTitle("Закрыть", { exact: true }).click()
+  await page.clock.resume()
   await expect(page.locator("iframe")).toHaveCount(0)
 })
 
