@@ -9,7 +9,8 @@ const CLIENT = "/assets/index-*.js"
 /** Time stands still but for `runFor`. Returns the reports that the page has sent. */
 async function watch(page: Page) {
   await page.clock.install({ time: 0 })
-  await page.clock.pauseAt(1000)
+  // Far ahead: a slow machine may not pass it before.
+  await page.clock.pauseAt(60_000)
   const sent: { kind: string; errs: string[] }[] = []
   await page.route("/api/diag/client", (route) => {
     sent.push(route.request().postDataJSON())

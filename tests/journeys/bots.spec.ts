@@ -102,7 +102,7 @@ test("a bot's page doesn't take the keys of the PIN, and can't keep anybody in",
   await expect(question).toBeVisible()
   // Between two questions is time enough to leave.
   await page.clock.install()
-  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000)
+  await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 10_000)
   await question.getByRole("button", { name: "Закрыть" }).last().click()
   await page.clock.runFor(900)
   await page.getByTitle("Закрыть", { exact: true }).click()
