@@ -143,7 +143,12 @@ test("a recording waits for the person when the system takes the finger, its cha
 test("whatever needs the microphone or the field ends a recording, and nothing goes out by itself", async () => {
   const { recorder, composer, sent, hold } = open({ type: "direct" })
   const message = { id: 7, sender_id: 1, meta: {}, payload: { t: "text", text: "Приду" } } as ChatMessage
-  const ends = [() => raise("vm:talk-begins"), () => raise("vm:locked"), () => composer.startEdit(message)]
+  const ends = [
+    () => raise("vm:talk-begins"),
+    () => raise("vm:incoming-call", 5),
+    () => raise("vm:locked"),
+    () => composer.startEdit(message),
+  ]
   for (const [i, end] of ends.entries()) {
     expect(holdsUnsent()).toBe(i > 0)
     await hold(900)

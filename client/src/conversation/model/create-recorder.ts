@@ -335,6 +335,8 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
       const stops = [
         listen("vm:talk-begins", interrupt),
         listen("vm:locked", interrupt),
+        // Whoever lets go of the button below a call that rings wants to take the call, not to send half a sentence.
+        listen("vm:incoming-call", () => void (gesture && !gesture.ended && interrupt())),
         composer.subscribe(({ edited }, old) => void (edited && !old.edited && interrupt())),
       ]
       return () => {
