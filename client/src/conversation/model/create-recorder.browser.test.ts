@@ -143,12 +143,7 @@ test("a recording waits for the person when the system takes the finger, its cha
 test("whatever needs the microphone or the field ends a recording, and nothing goes out by itself", async () => {
   const { recorder, composer, sent, hold } = open({ type: "direct" })
   const message = { id: 7, sender_id: 1, meta: {}, payload: { t: "text", text: "Приду" } } as ChatMessage
-  const ends = [
-    () => raise("vm:talk-begins"),
-    () => raise("vm:incoming-call", 5),
-    () => raise("vm:locked"),
-    () => composer.startEdit(message),
-  ]
+  const ends = [() => raise("vm:talk-begins"), () => raise("vm:locked"), () => composer.startEdit(message)]
   for (const [i, end] of ends.entries()) {
     expect(holdsUnsent()).toBe(i > 0)
     await hold(900)
@@ -157,6 +152,12 @@ test("whatever needs the microphone or the field ends a recording, and nothing g
     await vi.waitFor(() => expect(recorder.kept.getState()).toHaveLength(i + 1))
     recorder.releaseRecordButton()
   }
+  // A call that rings covers the button.
+  await hold(900)
+  document.body.classList.add("vm-in-call")
+  recorder.releaseRecordButton()
+  document.body.classList.remove("vm-in-call")
+  await vi.waitFor(() => expect(recorder.kept.getState()).toHaveLength(ends.length + 1))
   expect([sent, isReleased()]).toEqual([[], true])
   // One that waits for the microphone isn't wanted any more either.
   const before = tracks.length

@@ -5,6 +5,7 @@ import { silence } from "@/core/base/one-sound.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
+import { isUnseen } from "@/core/hooks/use-unseen.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
 import type { NextAccess } from "../shared/next-access.ts"
@@ -295,7 +296,8 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     releaseRecordButton() {
       if (!gesture || gesture.ended) return
       end(gesture)
-      if (gesture.started) return finish("send")
+      // Below a call that rings, the finger left for that: it doesn't send half a sentence.
+      if (gesture.started) return isUnseen() ? interrupt() : finish("send")
       // Channels take no round videos.
       if (chat().type === "channel") return
       set(({ mode }) => ({ mode: mode === "mic" ? "cam" : "mic" }))
@@ -335,8 +337,6 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
       const stops = [
         listen("vm:talk-begins", interrupt),
         listen("vm:locked", interrupt),
-        // Whoever lets go of the button below a call that rings wants to take the call, not to send half a sentence.
-        listen("vm:incoming-call", () => void (gesture && !gesture.ended && interrupt())),
         composer.subscribe(({ edited }, old) => void (edited && !old.edited && interrupt())),
       ]
       return () => {

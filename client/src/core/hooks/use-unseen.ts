@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from "react"
 
 /** Behind the app lock, under a call, or in a tab that isn't looked at. */
-const isUnseen = () => document.hidden || /\bvm-(locked|in-call)\b/.test(document.body.className)
+export const isUnseen = () => document.hidden || /\bvm-(locked|in-call)\b/.test(document.body.className)
 
 function watch(onChange: () => void): () => void {
   const observer = new MutationObserver(onChange)
