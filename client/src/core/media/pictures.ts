@@ -71,12 +71,15 @@ export const TOO_LARGE = "Картинка слишком большая"
 export async function refuseHugePicture(url: string): Promise<void> {
   const picture = new Image()
   let looks = 0
-  picture.onload = picture.onerror = () => {
-    looks = MOST_LOOKS
-  }
+  const whole = new Promise<void>((resolve) => {
+    picture.onload = picture.onerror = () => {
+      looks = MOST_LOOKS
+      resolve()
+    }
+  })
   picture.src = url
-  // Its size is known with its first bytes: it need not be there as a whole.
-  while (looks++ < MOST_LOOKS && !picture.naturalWidth) await sleep(LOOK_MS)
+  // Its size is known with its first bytes: it need not be there as a whole. From this device it is at once.
+  while (looks++ < MOST_LOOKS && !picture.naturalWidth) await Promise.race([whole, sleep(LOOK_MS)])
   if (picture.naturalWidth * picture.naturalHeight > MOST_PIXELS) throw new Error(TOO_LARGE)
 }
 
