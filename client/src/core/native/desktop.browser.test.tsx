@@ -117,9 +117,10 @@ test.each<[string, () => void, string[], attention: boolean]>([
 ])("notices: %s", async (_, act, expected, attention) => {
   const { unmount } = await notifications({ activeId: 1 })
   act()
+  // One too many would be there by then.
   await new Promise((done) => setTimeout(done, 20))
-  expect(texts()).toEqual(expected)
-  expect(shell.callsOf("attention")).toHaveLength(attention ? 1 : 0)
+  await expect.poll(texts).toEqual(expected)
+  await expect.poll(() => shell.callsOf("attention")).toHaveLength(attention ? 1 : 0)
   await unmount()
 })
 
