@@ -78,6 +78,8 @@ export default defineConfig(async () => {
             browser: {
               enabled: true,
               headless: true,
+              // Runs that start at the same moment would all want the usual one.
+              api: { port: await freePort() },
               screenshotFailures: false,
               provider: playwright({ launchOptions: { executablePath: findChromium() } }),
               instances: [{ browser: "chromium" as const }],
