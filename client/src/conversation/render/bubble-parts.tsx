@@ -1,5 +1,5 @@
 import type { PostAccess, Reaction } from "@contract/message.ts"
-import type { ReactNode } from "react"
+import { type ReactNode, useLayoutEffect } from "react"
 import { formatTime } from "@/core/base/dates.ts"
 import { pluralRu } from "@/core/base/format.ts"
 import { cls } from "@/core/ui/cls.ts"
@@ -156,7 +156,22 @@ interface FailedProps {
 
 const NOT_SENT = "Не отправлено"
 
+let bars = 0
+
+/** Toasts make room for the buttons. Looked for by the styles, they would cost every key press in a long chat. */
+function useRoomBelowToasts(): void {
+  useLayoutEffect(() => {
+    const count = (more: number) => {
+      bars += more
+      document.body.classList.toggle("vm-unsent", bars > 0)
+    }
+    count(1)
+    return () => count(-1)
+  }, [])
+}
+
 export function FailedBar({ part, msg, actions }: FailedProps) {
+  useRoomBelowToasts()
   const { failed, netFail } = part
   const text = netFail ? "Нет связи — отправится само, когда она появится" : NOT_SENT
   return (
