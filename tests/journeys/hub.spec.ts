@@ -56,6 +56,8 @@ test("products open on top of one another, and what can't be opened says why", a
   await title("Велломирк для Windows")
   await page.goBack()
   await title("Для компьютера")
+  // Faster than any hand, the script would press before the browser has the way back again.
+  await page.waitForFunction(() => history.state?.vmGuard)
   await page.goBack()
   await title("Продукты сервиса Vellomirk")
   await open("assistant")

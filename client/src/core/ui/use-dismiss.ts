@@ -78,7 +78,9 @@ function onPopState() {
   wentBack = pressedBack
   if (pressedBack && open.length === 0) return step(-1)
   if (pressedBack) closeTopmost()
-  settleSoon()
+  // What lay below needs the guard back at once: a second quick press would leave the app.
+  if (pressedBack && open.length > 1) settle()
+  else settleSoon()
 }
 
 function onKeyDown(event: KeyboardEvent) {
