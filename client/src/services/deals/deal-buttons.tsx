@@ -42,9 +42,12 @@ function waitsFor({ role, milestones }: EscrowDeal): string {
 
 const SETTLE_MS = 700
 
-/** Buttons that have changed under a finger do nothing for a moment: it meant the ones before. */
-function useJustChanged(what: string): boolean {
-  const [settled, setSettled] = useState(what)
+/**
+ * Buttons that have appeared or changed under a finger do nothing for a moment: it meant what was there before. The
+ * second press of a double click on a deal in the list would pay it.
+ */
+export function useJustChanged(what: string): boolean {
+  const [settled, setSettled] = useState<string>()
   useEffect(() => {
     const timer = setTimeout(() => setSettled(what), SETTLE_MS)
     return () => clearTimeout(timer)

@@ -20,7 +20,7 @@ async function newDeal(): Promise<EscrowDeal> {
   return (await api<DealReply>("/api/deals", { method: "POST", body })).deal
 }
 
-test("the seller accepts just as the buyer cancels: nothing is paid by that press", async () => {
+test("a press that meant what was there before neither cancels nor pays", async () => {
   const deal = await newDeal()
   const act = vi.fn(async () => true)
   const app = createStore(() => ({ user: { id: 1 } })) as unknown as AppStore
@@ -32,8 +32,11 @@ test("the seller accepts just as the buyer cancels: nothing is paid by that pres
   const screen = await render(buttons("funded"))
   const cancel = page.getByRole("button", { name: "Отменить сделку" })
   const { left, top } = cancel.element().getBoundingClientRect()
-  await screen.rerender(buttons("accepted"))
   const press = () => (document.elementFromPoint(left + 9, top + 9) as HTMLElement).click()
+  // The second one of a double click on the list.
+  press()
+  // The seller accepts just as the buyer cancels.
+  await screen.rerender(buttons("accepted"))
   press()
   const pay = page.getByRole("button", { name: "Подтвердить получение" })
   await pay.click()

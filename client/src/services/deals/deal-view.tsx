@@ -10,7 +10,7 @@ import { Sheet, Waiting } from "@/core/ui/kit.ts"
 import { fmtVlm } from "@/wallet/shared/money.ts"
 import { TalkField, TalkMessage } from "../shared/talk.tsx"
 import { DealProgress, handleOf, OtherSide, StatusChip } from "./deal-bits.tsx"
-import { DealButtons } from "./deal-buttons.tsx"
+import { DealButtons, useJustChanged } from "./deal-buttons.tsx"
 import { DealChecklist } from "./deal-checklist.tsx"
 import { DealGoods } from "./deal-goods.tsx"
 import { AMOUNT_DIGITS, fmtDealAmount, isActiveDeal } from "./deal-status.ts"
@@ -142,9 +142,10 @@ interface StagesProps {
 }
 
 function Stages({ deal, isActive, busy, act }: StagesProps) {
-  const { id, role, amount, released_amount, milestones } = deal
+  const { id, role, status, amount, released_amount, milestones } = deal
+  const isFresh = useJustChanged(status)
   return (
-    <section>
+    <section inert={isFresh}>
       <h4 className="section-h">
         Этапы · выплачено {fmtVlm(released_amount, AMOUNT_DIGITS)} из {fmtDealAmount(amount)}
       </h4>
