@@ -80,7 +80,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
   // biome-ignore lint/correctness/useExhaustiveDependencies: the link comes first, what is typed afterwards stays
   useLayoutEffect(() => {
     change({
-      ...(prefill?.amount && { amount: typedSum(prefill.amount, AMOUNT_DIGITS) }),
+      ...(prefill?.amount && { amount: typedSum(prefill.amount, AMOUNT_DIGITS), staged: false }),
       ...(prefill?.title && { title: prefill.title }),
     })
   }, [])
