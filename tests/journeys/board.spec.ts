@@ -157,4 +157,24 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
   expect((await ask(buyer, "GET", "/api/vlm/wallet")).balances.VLM).toBe(16)
   await button(anna, "Продажи · 3").click()
   await expect(anna.getByText("#1 · Ключ редактора × 2")).toBeVisible()
+
+  for (const left of [3, 2, 1, 0]) {
+    await boris.keyboard.press("Escape")
+    await expect(boris.getByRole("dialog")).toHaveCount(left)
+  }
+  await button(boris, "Покупки · 3").click()
+  await button(boris, "⭐ Оставить отзыв").click()
+  await pressTwice(boris, "/review", () => button(boris, "Отправить").click())
+  await hasSaid(boris, "Спасибо за отзыв")
+
+  // Another name is no other payment.
+  await button(anna, /^Мои/).click()
+  await button(anna, "Открыть магазин").click()
+  const names = ["Ключи", "Ключи и домены"]
+  await pressTwice(anna, "/shop", async () => {
+    await anna.getByLabel("Название").fill(names.shift()!)
+    await button(anna, /^Оплатить/).click()
+  })
+  await hasSaid(anna, "Магазин уже оплачен — с прежним названием и текстом")
+  await expect(anna.getByText("🏪 Ключи", { exact: true })).toBeVisible()
 })

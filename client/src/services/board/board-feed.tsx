@@ -54,6 +54,8 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
     setPage(0)
   }
   const hasMore = data !== undefined && (data.page + 1) * data.per < data.total
+  /** The next page may have been asked for already, and failed. */
+  const showMore = (next: number) => (next === page ? void reload() : setPage(next))
 
   return (
     <div className={css.feed}>
@@ -160,7 +162,7 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
         </p>
       )}
       {hasMore && (
-        <button type="button" className="btn block" disabled={loading} onClick={() => setPage(data.page + 1)}>
+        <button type="button" className="btn block" disabled={loading} onClick={() => showMore(data.page + 1)}>
           {loading ? "…" : "Показать ещё"}
         </button>
       )}

@@ -3,6 +3,7 @@ import { useState } from "react"
 import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { formatWhen } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { Confirm, Empty, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
@@ -90,15 +91,20 @@ interface ReviewProps {
 
 function ReviewDialog({ order: { id, listing }, onClose, onSent }: ReviewProps) {
   const toast = useToast()
+  const once = useOneEffect()
   const [rating, setRating] = useState(5)
   const [text, setText] = useDraft(`board_review_${id}`)
   const [send] = useAction(async () => {
     const body = { rating, text: text.trim() || undefined }
-    await api(`/api/board/orders/${id}/review`, { method: "POST", body })
+    try {
+      await once(body, (idemKey) => api(`/api/board/orders/${id}/review`, { method: "POST", body, idemKey }))
+    } finally {
+      // It may be there without an answer, too.
+      onSent()
+    }
     toast("Спасибо за отзыв", "success")
     setText("")
     onClose()
-    onSent()
   })
   return (
     <Confirm

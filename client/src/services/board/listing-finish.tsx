@@ -29,9 +29,16 @@ export function ListingFinish({ listing, fees, onChanged, onBack, onClose }: Pro
   const toast = useToast()
   const canPublish = status === "draft" || status === "paused" || status === "sold_out"
   const stock = useTypedStock(id)
-  const [publish, busy] = useAction(async () => {
-    // Whoever has written them down means to sell them, also without a press on "Добавить".
+  /** Whoever has written them down means to sell them, also without a press on "Добавить". */
+  const addWritten = async () => {
     if (kind === "instant") await stock.add()
+  }
+  const [finish, finishing] = useAction(async () => {
+    await addWritten()
+    onClose()
+  })
+  const [publish, busy] = useAction(async () => {
+    await addWritten()
     const next = await publishListing(id, fees)
     if (!next) return
     if (next.status === "sold_out") {
@@ -64,7 +71,7 @@ export function ListingFinish({ listing, fees, onChanged, onBack, onClose }: Pro
             {busy ? "…" : "Опубликовать"}
           </button>
         ) : (
-          <button type="button" className="btn primary" onClick={onClose}>
+          <button type="button" className="btn primary" disabled={finishing} onClick={() => void finish()}>
             Готово
           </button>
         )}

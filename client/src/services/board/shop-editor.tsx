@@ -7,6 +7,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
+import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./board.module.css"
 import { paying } from "./paying.ts"
 
@@ -40,6 +41,8 @@ export function ShopEditor({ seller, fees, onChanged }: Props) {
   )
 }
 
+const PATH = "/api/board/shop"
+
 interface FormProps {
   seller: BoardSeller
   price: number | undefined
@@ -52,9 +55,17 @@ function ShopForm({ seller, price, onClose, onPaid }: FormProps) {
   const [typed, change, drop] = useFormDraft<{ title: string; about: string }>("board_shop")
   const { title, about } = { title: seller.shop?.title ?? "", about: seller.shop?.about ?? "", ...typed }
   const [pay, busy] = useAction(async () => {
-    await paying(payOnce("/api/board/shop", { title: title.trim() || undefined, about: about.trim() }))
-    toast("Магазин активен", "success")
-    drop({ title, about })
+    const words = { title: title.trim() || undefined, about: about.trim() }
+    // Without the words: whoever changes them after a lost answer still pays once.
+    const { seller } = await paying(payOnce<{ seller: BoardSeller }>(PATH, {}, words))
+    const { shop } = seller
+    if (shop?.about === words.about && (!words.title || shop.title === words.title)) {
+      toast("Магазин активен", "success")
+      drop({ title, about })
+    } else {
+      // The one that was paid before the connection broke. The new words stay in the form.
+      toast("Магазин уже оплачен — с прежним названием и текстом", "info", 6000)
+    }
     onClose()
     onPaid()
   })
@@ -78,6 +89,7 @@ function ShopForm({ seller, price, onClose, onPaid }: FormProps) {
           onChange={({ target }) => change({ about: target.value })}
         />
       </Field>
+      {!busy && <Unanswered path={PATH} body={{}} />}
       <button type="submit" className="btn primary block" disabled={busy || price === undefined}>
         Оплатить {price ?? "—"} USDT VLM за 30 дней
       </button>
