@@ -77,7 +77,13 @@ export function BoardOrders({ items, side, onChanged, onOpenListing }: Props) {
       </ul>
       <DealView id={deal} onClose={() => setDeal(null)} onChanged={onChanged} />
       {reviewed && (
-        <ReviewDialog key={reviewed.id} order={reviewed} onClose={() => setReviewed(null)} onSent={onChanged} />
+        <ReviewDialog
+          key={reviewed.id}
+          order={reviewed}
+          // A late answer leaves the next one open.
+          onClose={() => setReviewed((now) => (now === reviewed ? null : now))}
+          onSent={onChanged}
+        />
       )}
     </>
   )

@@ -153,6 +153,7 @@ function Stages({ deal, isActive, busy, act }: StagesProps) {
         {milestones.map((stage) => {
           const canDeliver = isActive && role === "seller" && stage.status === "pending"
           const canPay = isActive && role === "buyer" && stage.status !== "released"
+          const isDue = canPay && stage.status === "delivered"
           const press = () => void act(`/api/deals/${id}/milestones/${stage.id}/${canPay ? "release" : "delivered"}`)
           return (
             <li key={stage.id} className={css.stage}>
@@ -164,7 +165,7 @@ function Stages({ deal, isActive, busy, act }: StagesProps) {
                 </small>
               </span>
               {(canDeliver || canPay) && (
-                <button type="button" className={cls("btn sm", canPay && "primary")} disabled={busy} onClick={press}>
+                <button type="button" className={cls("btn sm", isDue && "primary")} disabled={busy} onClick={press}>
                   {canPay ? "Оплатить" : "Выполнено"}
                 </button>
               )}

@@ -40,7 +40,8 @@ export function ProfileGeoStatus({ title = "Профиль", onChanged, version 
   })
   const place = st && [st.current_city ? `сейчас: ${st.current_city}` : st.city, st.country].filter(Boolean).join(" · ")
   const closeAfter = async (body: ProfileChange) => {
-    if (await save(body)) setOpen(null)
+    // The other one may have been opened meanwhile.
+    if (await save(body)) setOpen((now) => (now === open ? null : now))
   }
   const press = (what: "home" | "away") => () => (st ? setOpen(what) : void reload())
   return (
