@@ -1,6 +1,6 @@
 import type { HistoryReply, WalletRecord } from "@contract/wallet.ts"
 import type { Page } from "playwright/test"
-import { expect, hasSaid, loseAnswer, losePaid, type Person, test } from "../harness/page.ts"
+import { expect, hasSaid, loseAnswer, losePaid, openTab as openPage, type Person, test } from "../harness/page.ts"
 
 const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
 
@@ -140,6 +140,31 @@ test("money moves once, however many answers get lost", async ({ person, service
   await expect(boris.page.getByText("+50 VLM")).toBeVisible()
   await expect(boris.page.getByText("Нет в вашей истории")).toHaveCount(1)
   await expect(boris.page.getByText("Вам отправили")).toHaveCount(1)
+})
+
+test("two tabs that confirm the same transfer in the same moment pay once", async ({ person }) => {
+  const [anna, boris] = [await person("Анна"), await person("Борис")]
+  const pages = [anna.page, await openPage(anna.page)]
+  let requests = 0
+  let answer = () => {}
+  const areBothThere = new Promise<void>((done) => {
+    answer = done
+  })
+  await anna.page.context().route("**/api/vlm/transfer", async (route) => {
+    if (++requests === pages.length) answer()
+    await areBothThere
+    await route.continue()
+  })
+  for (const page of pages) {
+    await openTab({ ...anna, page }, "Кошелёк")
+    await page.getByRole("button", { name: "Перевести" }).click()
+    await sheetOf(page, "Перевести").getByLabel("Получатель").fill(boris.user.username!)
+    await sheetOf(page, "Перевести").getByLabel("Сумма").fill("10")
+    await sheetOf(page, "Перевести").getByRole("button", { name: "Перевести 10 USDT VLM" }).click()
+  }
+  await Promise.all(pages.map((page) => confirm(page, "Подтвердите перевод", "Перевести")))
+  for (const page of pages) await expect(sheetOf(page, "Перевести")).toHaveCount(0)
+  expect([await balanceOf(anna), await balanceOf(boris)]).toEqual([90, 110])
 })
 
 test("a giveaway reaches its group although nobody waited for its answer, and is taken once", async ({ person }) => {

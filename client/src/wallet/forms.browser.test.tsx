@@ -77,17 +77,15 @@ test("money goes to whom the question names", async () => {
 
 test("both presses of a double click pay once, though the first was answered between them", async () => {
   answers.set("/api/vlm/premium", { active: true })
-  const now = vi.spyOn(performance, "now")
-  for (const [at, paid] of [
-    [5000, 1],
-    [5300, 1],
-    [7000, 2],
-  ] as const) {
-    now.mockReturnValue(at)
-    await payOnce("/api/vlm/premium", { months: 1 })
-    expect(posted).toHaveLength(paid)
-  }
-  now.mockRestore()
+  const payments = () => new Set(posted.map((body) => (body as { idempotency_key: string }).idempotency_key)).size
+  const pay = () => payOnce("/api/vlm/premium", { months: 1 })
+  vi.useFakeTimers({ toFake: ["setTimeout"] })
+  await pay()
+  await pay()
+  expect([posted.length, payments()]).toEqual([2, 1])
+  vi.runAllTimers()
+  vi.useRealTimers()
+  await expect.poll(() => pay().then(payments)).toBe(2)
 })
 
 test.each([

@@ -1,5 +1,5 @@
 import { keptRequests } from "@/conversation/shared/kept-requests.ts"
-import { onAccountWipe } from "@/core/base/wipe.ts"
+import { withLock } from "@/core/base/async.ts"
 import { type ApiError, api, newSendId as idem } from "@/core/net/api.ts"
 import { isSettled } from "@/core/net/one-effect.ts"
 
@@ -22,10 +22,6 @@ const presses = keptRequests<Press>("payments")
 const nameOf = (path: string, body: object) => JSON.stringify([path, body])
 /** Between the two presses of a double click; the first one may be answered by then. */
 const DOUBLE_MS = 600
-let paid: { name: string; at: number; reply: unknown } | undefined
-onAccountWipe(() => {
-  paid = undefined
-})
 
 const isOlder = ({ at }: Press, ms: number) => Date.now() - at > ms
 
@@ -33,6 +29,31 @@ function freshPress(name: string): Press | undefined {
   const press = presses.read()[name]
   return press && !isOlder(press, AGAIN_MS) ? press : undefined
 }
+
+/** Held until `end` is called. */
+const holdLock = (locks: LockManager, name: string) =>
+  new Promise<() => void>((begun, failed) => {
+    const hold = () => new Promise<void>((end) => begun(end))
+    locks.request(name, { mode: "shared" }, hold).catch(failed)
+  })
+
+/**
+ * Two tabs can be asked for the same payment in the same moment. What one of them stores, the other may read some
+ * milliseconds too late: they tell each other by the names of locks.
+ */
+const beginPress = (name: string, agreed?: object) =>
+  withLock("vm-payments", async () => {
+    const locks = globalThis.navigator?.locks
+    const start = `vm-payment ${name} `
+    const { held = [] } = (await locks?.query()) ?? {}
+    const other = held.find((lock) => lock.name?.startsWith(start))?.name?.slice(start.length)
+    const known = other ? (JSON.parse(other) as Press) : freshPress(name)
+    const press: Press = { ...(known ?? { idemKey: idem(), agreed }), at: Date.now() }
+    presses.keep(name, press)
+    // A third press is a payment of its own, however soon the second one was.
+    const end = other || !locks ? undefined : await holdLock(locks, start + JSON.stringify(press))
+    return { press, isFirst: !known, end }
+  })
 
 /** `proof`: takes the place of the question for the password. */
 async function send<T>(name: string, { idemKey, agreed }: Press, proof?: { auth_key: string }): Promise<T> {
@@ -57,18 +78,16 @@ async function send<T>(name: string, { idemKey, agreed }: Press, proof?: { auth_
  */
 export async function payOnce<T>(path: string, body: object, agreed?: object): Promise<T> {
   const name = nameOf(path, body)
-  if (paid?.name === name && performance.now() - paid.at < DOUBLE_MS) return paid.reply as T
   for (const [old, press] of Object.entries(presses.read())) if (isOlder(press, KEEP_MS)) presses.keep(old, null)
-  const known = freshPress(name)
-  const press = { ...(known ?? { idemKey: idem(), agreed }), at: Date.now() }
-  presses.keep(name, press)
+  const { press, isFirst, end } = await beginPress(name, agreed)
   try {
     const reply = await send<T>(name, press)
-    paid = { name, at: performance.now(), reply }
+    setTimeout(() => end?.(), DOUBLE_MS)
     return reply
   } catch (error) {
+    end?.()
     // It got no further than the question for the password.
-    if (!known && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
+    if (isFirst && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
     throw error
   }
 }
