@@ -3,6 +3,7 @@ import { badInput, Failure } from "../base/failure.ts"
 import { nameOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { channelByName } from "../chats/channels.ts"
+import { findPromo } from "./invitations.ts"
 
 const USERNAME = /^[a-z0-9_]{3,32}$/
 const LOGIN = /^[a-z0-9_.-]{3,32}$/
@@ -20,8 +21,10 @@ export function usernameFor(app: Service, value: unknown, login: string, user?: 
   if (PRODUCT.test(username) && !user?.staff)
     throw taken("Имена, которые начинаются с vellomirk, оставлены за командой")
   const holder = app.accounts.byUsername(username)
-  // A channel called like a person would take over their mentions.
-  if ((holder && holder !== user) || channelByName(app, username)) throw taken("Это @имя уже занято")
+  const promo = findPromo(app, username)
+  // A channel called like a person would take over their mentions, and a promo code whoever they invite.
+  if ((holder && holder !== user) || channelByName(app, username) || (promo && promo.owner_id !== user?.id))
+    throw taken("Это @имя уже занято")
   return username
 }
 

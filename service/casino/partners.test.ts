@@ -8,6 +8,7 @@ import { DAY } from "../base/clock.ts"
 import { shareSale } from "../exchange/referral-shares.ts"
 import { give, MILLION } from "../people/balances.ts"
 import { appoint } from "./partners.ts"
+import { branches } from "./partners-friends.ts"
 import { houseOf, monthOf } from "./players.ts"
 import { countInMonth, playRound } from "./rounds.ts"
 
@@ -64,6 +65,8 @@ test("a code is one person's, and for ever; an inviter is named once, before the
     await expect(makeCode(dasha, code)).rejects.toMatchObject({ status: code === "abc" ? 400 : 409 })
   const cabinet = await gleb.call<ReferralCabinet>("DELETE", "/api/referral/promo/TWITCH_1")
   expect(cabinet.promo).toMatchObject([{ code: "TWITCH_1", active: false }])
+  const rename = (who: Person, username: string) => who.call("PATCH", "/api/me/username", { username })
+  await expect(rename(dasha, "twitch_1")).rejects.toMatchObject({ status: 409 })
   for (const again of [makeCode(gleb, "TWITCH_1"), attach(dasha, "TWITCH_1")]) await expect(again).rejects.toThrow()
 
   await expect(attach(dasha, "dasha")).rejects.toThrow("Себя")
@@ -115,6 +118,17 @@ test("an agent and the partner who invited a trader share the trader's sales as 
   expect(referral).toMatchObject({ pct: 0.4, pending: 0.4 })
   const cabinet = await agent.call<ReferralCabinet>("GET", "/api/referral/me")
   expect(cabinet.agent).toMatchObject({ p2p_from_partners: 0.6 })
+})
+
+test("whom the team has made a partner stays one without an agent", async () => {
+  const [agent, partner] = [await player("branch_boss"), await player("appointed")]
+  appoint(app, { agent: { id: agent.id, pool: 40, p2p_pool: 1 } })
+  const add = () => agent.call("POST", "/api/referral/partners", { user: "appointed", casino: 25, p2p: 0.4 })
+  await add()
+  branches(app).put({ ...branches(app).get(partner.id)!, by_admin: true })
+  const { agent: left } = await agent.call<ReferralCabinet>("DELETE", `/api/referral/partners/${partner.id}`)
+  expect([left!.partners, (await referralOf(partner)).pct]).toEqual([[], 25])
+  await expect(add()).rejects.toMatchObject({ status: 409 })
 })
 
 test("the team sees every kind of player in its cabinets", async () => {

@@ -172,7 +172,10 @@ export function partners(app: Service) {
   http.delete("/api/referral/partners/:id", ({ user, origin, params }) => {
     const branch = branches(app).get(Number(params.id))
     // Removed before, they are gone all the same.
-    if (branch?.agent_id === user.id) branches(app).remove(branch.id)
+    const own = branch?.agent_id === user.id ? branch : undefined
+    // Whom the team has appointed stays a partner without an agent.
+    if (own?.by_admin) branches(app).put({ ...own, agent_id: 0 })
+    else if (own) branches(app).remove(own.id)
     return cabinetFor(app, user, origin)
   })
 
