@@ -6,7 +6,7 @@ import { launchUrl, pendingText, rubRateOf, stakeCapOf } from "./frame/launch.ts
 import { gameTitleOf, popularGames, searchGames } from "./games.ts"
 import { glueNumbers } from "./home/offers.ts"
 import { countdownText, monthEndMoscow, ratingSettings } from "./rating/month.ts"
-import { levelShare, statusOf } from "./status/levels.ts"
+import { levelShare, statusOf, wholePercent } from "./status/levels.ts"
 
 test("a turnover holds its level, and shows the way to the next", () => {
   const placeOf = (turnover: unknown) => {
@@ -24,6 +24,7 @@ test("a turnover holds its level, and shows the way to the next", () => {
     [0, 0, 100],
   ])
   expect([0, 1, 2, 3, 4, 5].map((index) => levelShare(index, 1500))).toEqual([1, 1, 1, 500 / 9000, 0, 0])
+  expect([0.29, 0.57, 0.999, 1].map(wholePercent)).toEqual([29, 57, 99, 100])
 })
 
 test("the month ends at midnight in Moscow", () => {

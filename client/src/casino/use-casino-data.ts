@@ -38,7 +38,7 @@ export function useCasinoData() {
     setSummary: setData,
     reload,
     isUnderage,
-    failed: error !== undefined,
+    failed: error !== undefined && !summary.loading,
     reloadAll: () => {
       void reload()
       void catalog.reload()

@@ -7,7 +7,7 @@ import { fmtVlm } from "@/wallet/shared/money.ts"
 import { toneStyle } from "../catalog/catalog-pages.tsx"
 import { SectionHead } from "../catalog/section-head.tsx"
 import { fmtCasinoVlm, useCasino } from "../context.tsx"
-import { statusOf } from "../status/levels.ts"
+import { statusOf, wholePercent } from "../status/levels.ts"
 import { Bar } from "../status/status.tsx"
 import css from "./bonus.module.css"
 import { useCancelBonus } from "./use-cancel-bonus.ts"
@@ -52,7 +52,7 @@ export function BonusCard({ kicker, title, share, rows, note, expires, onPlay, o
       {share !== undefined && (
         <div className={css.share}>
           <Bar share={share} />
-          <b>{Math.floor(Math.min(1, share) * 100)}%</b>
+          <b>{wholePercent(Math.min(1, share))}%</b>
         </div>
       )}
       <dl>

@@ -10,13 +10,22 @@ import css from "./bonus.module.css"
 /** Whether the next deposit brings a bonus for the casino. Nothing where there is no such offer. */
 export function DepositBonusToggle() {
   const toast = useToast()
-  const { data: offer, setData } = useLoad(
-    async (signal) => (await api<CasinoBonusState>("/api/casino/bonus", { signal })).deposit,
-    [],
-    { on: ["vlm:updated"] },
-  )
+  const {
+    data: offer,
+    setData,
+    reload,
+  } = useLoad(async (signal) => (await api<CasinoBonusState>("/api/casino/bonus", { signal })).deposit, [], {
+    on: ["vlm:updated"],
+  })
   const [change, busy] = useAction(async (on: boolean) => {
-    const { deposit } = await api<DepositBonusReply>("/api/casino/deposit-bonus", { method: "POST", body: { on } })
+    const body = { on }
+    const { deposit } = await api<DepositBonusReply>("/api/casino/deposit-bonus", { method: "POST", body }).catch(
+      (error) => {
+        // Its answer may be all that was lost.
+        void reload()
+        throw error
+      },
+    )
     setData(deposit)
     if (!offer) return
     const { pct, min } = offer

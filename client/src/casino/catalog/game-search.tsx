@@ -17,7 +17,7 @@ export function GameSearch({ className }: { className?: string }) {
   const [goesOn] = useState(takeTyping)
   const search = (text: string) => {
     setQuery(text)
-    if (page.startsWith("slots")) return
+    if (!text || page.startsWith("slots")) return
     isTyping = true
     if (go) go("#/slots")
     else location.hash = "#/slots"

@@ -109,25 +109,25 @@ export function RatingPage({ board, failure, consent }: RatingProps) {
         <section>
           <SectionHead title="Таблица лидеров" icon="trophy" />
           <div className={css.box}>
-            {!user && <p>Войдите, чтобы увидеть таблицу этого месяца.</p>}
-            {user && !board && (failure ?? <p>Загружаем таблицу…</p>)}
-            {user && board && (
-              <table className={css.table}>
-                <thead>
-                  <tr>
-                    <th>#</th>
-                    <th>Игрок</th>
-                    <th>Оборот</th>
-                    <th>Приз</th>
-                  </tr>
-                </thead>
+            <table className={css.table}>
+              <thead>
+                <tr>
+                  <th>#</th>
+                  <th>Игрок</th>
+                  <th>Оборот</th>
+                  <th>Приз</th>
+                </tr>
+              </thead>
+              {user && board && (
                 <tbody>
                   {rows.map((row) => (
                     <Line key={row.place} row={row} prize={prizes[row.place - 1] ?? 0} least={min_turnover} />
                   ))}
                 </tbody>
-              </table>
-            )}
+              )}
+            </table>
+            {!user && <p>Войдите, чтобы увидеть таблицу этого месяца.</p>}
+            {user && !board && (failure ?? <p>Загружаем таблицу…</p>)}
             {user && board && !top.some(({ me }) => me) && (
               <p>Вас пока нет в таблице — каждая ставка в этом месяце добавляет оборот.</p>
             )}
@@ -196,9 +196,13 @@ function Line({ row, prize, least }: LineProps) {
 export function LeaderboardPage({ publicFeed, onChanged }: { publicFeed: boolean; onChanged: () => void }) {
   const { data, error, reload } = useLoad((signal) => api<Leaderboard>("/api/casino/leaderboard", { signal }), [])
   const [change, busy] = useAction(async (on: boolean) => {
-    await api("/api/casino/feed-consent", { method: "POST", body: { on } })
-    onChanged()
-    void reload()
+    try {
+      await api("/api/casino/feed-consent", { method: "POST", body: { on } })
+    } finally {
+      // Also after a lost answer: the name may be shown by now.
+      onChanged()
+      void reload()
+    }
   })
   return (
     <RatingPage

@@ -5,7 +5,7 @@ import { useShowRub } from "@/wallet/shared/use-wallet.ts"
 import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
 import { toneStyle } from "../catalog/catalog-pages.tsx"
 import { CasinoLink, fmtCasinoVlm, useCasino } from "../context.tsx"
-import { statusOf } from "../status/levels.ts"
+import { statusOf, wholePercent } from "../status/levels.ts"
 import { Bar, StatusEmblem } from "../status/status.tsx"
 import css from "./header.module.css"
 import { Popup } from "./popup.tsx"
@@ -87,7 +87,7 @@ export function UserMenu({ name, onLogout }: MenuProps) {
           </span>
           <span className={css.level}>
             <b>{current.name}</b>
-            <small>{next ? `${Math.floor(share * 100)}% до «${next.name}»` : "высший статус"}</small>
+            <small>{next ? `${wholePercent(share)}% до «${next.name}»` : "высший статус"}</small>
           </span>
         </>
       }

@@ -1,5 +1,6 @@
 import type { CasinoBonusState } from "@contract/casino.ts"
 import { fmtVlm } from "@/wallet/shared/money.ts"
+import { wholePercent } from "../status/levels.ts"
 
 interface Part {
   label: string
@@ -25,7 +26,7 @@ export function partsOf(balance: number | null, state: CasinoBonusState | null |
       label: "Выигрыш фриспинов",
       sum: known(aside ? aside.won : isWelcome ? bonus.balance : 0),
       note: aside
-        ? `придёт после отыгрыша · ${aside.need > 0 ? Math.floor((aside.done / aside.need) * 100) : 0}%`
+        ? `придёт после отыгрыша · ${aside.need > 0 ? wholePercent(aside.done / aside.need) : 0}%`
         : isWelcome
           ? `идут фриспины · осталось ${bonus.spins_left}`
           : "ждёт в бонусах",

@@ -40,6 +40,9 @@ export interface StatusProgress {
   turnover: number
 }
 
+/** Of a share from 0 to 1, in whole percent. 0.29 × 100 is a little less than 29. */
+export const wholePercent = (share: number) => Math.floor(share * 100 + 1e-9)
+
 const within = (share: number) => Math.min(1, Math.max(0, share))
 
 export function statusOf(amount: unknown): StatusProgress {
