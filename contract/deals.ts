@@ -126,6 +126,8 @@ export interface DealRequest {
   checklist?: string[]
   chat_id?: number
   milestones?: { title: string; amount: number }[]
+  /** What the buyer has agreed to, with the fee: more isn't taken. */
+  total_vlm?: number
 }
 
 /** GET and every change of a deal. */

@@ -8,7 +8,7 @@ import type {
   EscrowSummary,
 } from "../../contract/deals.ts"
 import { keepAttachment, LARGEST_FORM } from "../base/attachments.ts"
-import { badInput, forbidden, notFound } from "../base/failure.ts"
+import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { nameOf, textOf } from "../base/input.ts"
@@ -16,7 +16,7 @@ import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { postMessage } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
-import { MILLION, readAmount } from "../people/balances.ts"
+import { coins, MILLION, readAmount } from "../people/balances.ts"
 import { sendPush } from "../people/push.ts"
 import { receiverOf } from "../wallet/receivers.ts"
 import { dealIndexes, dealMessages, dealsTable, isActive, mayLookInto, partiesOf, roleIn } from "./deal-records.ts"
@@ -93,7 +93,7 @@ export function deals(app: Service) {
   })
 
   http.post("/api/deals", ({ user, body, origin }): DealReply => {
-    const { seller, amount, title, terms, checklist, chat_id, milestones }: Partial<DealRequest> = body
+    const { seller, amount, title, terms, checklist, chat_id, milestones, total_vlm }: Partial<DealRequest> = body
     const stages = listOf(milestones, MOST_STAGES).map((value, index) => {
       const stage = (value ?? {}) as { title?: unknown; amount?: unknown }
       const name = textOf(stage.title, "название этапа", 120, false) || `Этап ${index + 1}`
@@ -102,6 +102,10 @@ export function deals(app: Service) {
     const sum = sumOf(amount)
     if (stages.length > 0 && stages.reduce((all, stage) => all + stage.sum, 0) !== sum) {
       throw badInput("Сумма этапов не сходится с суммой сделки")
+    }
+    const fee = Math.round(dealFee(sum / MILLION, FEES, accounts.isPremium(user)) * MILLION)
+    if (total_vlm !== undefined && !(sum + fee <= readAmount(total_vlm))) {
+      throw new Failure(409, `Комиссия изменилась: вместе с ней ${coins(sum + fee)}`, "PRICE_CHANGED")
     }
     const to = receiverOf(app, user, accounts.byUsername(nameOf(seller)))
     const chat = chatStore(app).between(user.id, to.id)
@@ -115,8 +119,7 @@ export function deals(app: Service) {
         text: textOf(text, "пункт приёмки", 200),
         done: false,
       })),
-      ...{ stages, sum },
-      fee: Math.round(dealFee(sum / MILLION, FEES, accounts.isPremium(user)) * MILLION),
+      ...{ stages, sum, fee },
       site: origin,
       notice: !isThere,
     })

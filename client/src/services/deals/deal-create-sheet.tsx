@@ -123,8 +123,14 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       template: template === "other" ? undefined : template,
       checklist: chosen?.checklist.length ? chosen.checklist : undefined,
       chat_id: chatId,
+      total_vlm: total,
     }
-    const { deal } = await payOnce<DealReply>(PATH, payment, words)
+    const { deal } = await payOnce<DealReply>(PATH, payment, words).catch((failure) => {
+      // Premium may have ended since, and the fee is another one.
+      void reload()
+      void load.reload()
+      throw failure
+    })
     if (deal.title === words.title && (deal.terms ?? "") === (words.terms ?? "")) {
       toast(`Сделка #${deal.id} создана, ${fmtDealAmount(deal.amount + deal.fee)} у гаранта`, "success")
       drop({ template, title, terms, amount, staged, stages })
