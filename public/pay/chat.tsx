@@ -32,7 +32,7 @@ async function isTooLarge(url: string): Promise<boolean> {
   return picture.naturalWidth * picture.naturalHeight > MAX_PIXELS
 }
 
-function Thumbnail({ onLoaded, ...message }: FileMessage & Pick<MessageProps, "onLoaded">) {
+function Thumbnail(message: FileMessage) {
   const { id, file } = message
   const [url, setUrl] = useState("")
   const [isMissing, setMissing] = useState(false)
@@ -56,7 +56,7 @@ function Thumbnail({ onLoaded, ...message }: FileMessage & Pick<MessageProps, "o
   return (
     <button type="button" class="thumbnail" title="Открыть" onClick={press}>
       {url ? (
-        <img src={url} alt={file.name} onLoad={onLoaded} onError={() => setMissing(true)} />
+        <img src={url} alt={file.name} onError={() => setMissing(true)} />
       ) : (
         <span>{isMissing ? "файл недоступен" : "…"}</span>
       )}
@@ -69,7 +69,7 @@ function Attachment({ id, file }: FileMessage) {
   const press = () =>
     urlOf(id).then(
       (url) => download({ url, name }),
-      () => change({ error: "Файл недоступен" }),
+      () => change({ error: new Error("Файл недоступен") }),
     )
   return (
     <button type="button" class="file" onClick={press}>
@@ -84,12 +84,7 @@ const SENDERS: Partial<Record<P2PMessage["sender"], string>> = {
   merchant: "Магазин",
 }
 
-interface MessageProps extends P2PMessage {
-  /** A picture is drawn, and the list is longer now. */
-  onLoaded: () => void
-}
-
-function Message({ onLoaded, ...message }: MessageProps) {
+function Message(message: P2PMessage) {
   const { sender, text, file, kind } = message
   const label = SENDERS[sender]
   return (
@@ -98,7 +93,7 @@ function Message({ onLoaded, ...message }: MessageProps) {
       {text && <p>{text}</p>}
       {file &&
         (file.mime.startsWith("image/") ? (
-          <Thumbnail {...message} file={file} onLoaded={onLoaded} />
+          <Thumbnail {...message} file={file} />
         ) : (
           <Attachment {...message} file={file} />
         ))}
@@ -138,7 +133,6 @@ async function invite() {
   if (sure !== null) await act("/invite")
 }
 
-const NEAR_END = 60
 const CLIP = "M15 7l-6.5 6.5a1.5 1.5 0 0 0 3 3l6.5 -6.5a3 3 0 0 0 -6 -6l-6.5 6.5a4.5 4.5 0 0 0 9 9l6.5 -6.5"
 
 function Field() {
@@ -185,29 +179,24 @@ function Field() {
 export function Chat() {
   const { messages, outgoing, view, busy } = state
   const { order } = view!
-  const list = useRef<HTMLUListElement>(null)
-  const count = messages.length + outgoing.length
-  const atEnd = useRef(true)
-  const toEnd = () => list.current?.scrollTo(0, list.current.scrollHeight)
-  const onScroll = () => {
-    const { scrollHeight, scrollTop, clientHeight } = list.current!
-    atEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END
-  }
-  useLayoutEffect(() => void toEnd(), [count])
+  const list = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => void list.current?.scrollTo(0, 0), [messages.length + outgoing.length])
   return (
     <section class="card chat">
       <h2>Чат с получателем</h2>
       <p class="hint">
         Пишите только здесь: если возникнет спор, модератор увидит эту переписку. Чек прикрепляйте скрепкой 📎.
       </p>
-      <ul ref={list} aria-live="polite" onScroll={onScroll}>
-        {messages.map((message) => (
-          <Message key={message.id} {...message} onLoaded={() => atEnd.current && toEnd()} />
-        ))}
-        {outgoing.map((message) => (
-          <Unsent key={message.key} message={message} />
-        ))}
-      </ul>
+      <div ref={list} class="talk">
+        <ul aria-live="polite">
+          {messages.map((message) => (
+            <Message key={message.id} {...message} />
+          ))}
+          {outgoing.map((message) => (
+            <Unsent key={message.key} message={message} />
+          ))}
+        </ul>
+      </div>
       {offersInvite(order, messages) && (
         <div class="help">
           <p>Не получается договориться? Пригласите модератора — он прочитает всю переписку и поможет решить.</p>

@@ -25,13 +25,13 @@ interface State {
   busy: boolean
   /** "Я перевёл деньги" was pressed, and nobody has answered yet. */
   marking: boolean
-  /** Of the last load, and of the last action: that one stays until the next. */
   loadError: string
-  error: string
+  /** Of the last action: it stays until the next. */
+  error?: Error
 }
 
 export const state: State = {
-  ...{ messages: [], outgoing: [], agreed: false, busy: false, marking: false, loadError: "", error: "" },
+  ...{ messages: [], outgoing: [], agreed: false, busy: false, marking: false, loadError: "" },
 }
 
 const watchers = new Set<() => void>()
@@ -44,7 +44,6 @@ export function change(more: Partial<State> = {}): void {
   for (const draw of watchers) draw()
 }
 
-const messageOf = (error: unknown) => (error as Error).message
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const AGAIN_MS = 2000
 
@@ -97,7 +96,11 @@ export async function load(): Promise<void> {
   try {
     const view = await get<PayView>("")
     if (mine !== edition) return
-    if (state.view && state.view.order.status !== view.order.status) forgetActions()
+    if (state.view && state.view.order.status !== view.order.status) {
+      forgetActions()
+      // What got no answer was done after all, or can't be done any more.
+      if (!(state.error instanceof Refusal)) state.error = undefined
+    }
     arrivedAt = performance.now()
     merge(view.messages)
     const picked = view.operators.find(({ user }) => user.id === state.picked?.user.id)
@@ -108,7 +111,7 @@ export async function load(): Promise<void> {
     resume(view)
   } catch (error) {
     if (mine !== edition) return
-    change({ loadError: messageOf(error) })
+    change({ loadError: (error as Error).message })
   }
   plan()
 }
@@ -130,12 +133,12 @@ function resume({ order }: PayView) {
 /** Returns whether it was done. */
 export async function act(path: string, body: object = {}): Promise<boolean> {
   if (state.busy) return false
-  change({ busy: true, error: "" })
+  change({ busy: true, error: undefined })
   try {
     take(await post<PayReply>(path, body))
     return true
   } catch (error) {
-    change({ error: messageOf(error) })
+    change({ error: error as Error })
     return false
   } finally {
     change({ busy: false })
@@ -146,13 +149,13 @@ export async function act(path: string, body: object = {}): Promise<boolean> {
 /** Whoever has pressed it may leave, and pays twice or loses the money when nobody hears of it: it is repeated. */
 export async function markPaid(): Promise<void> {
   if (state.marking) return
-  change({ marking: true, error: "" })
+  change({ marking: true, error: undefined })
   while (state.view?.order.status === "awaiting_payment") {
     try {
       take(await post<PayReply>("/paid", {}))
     } catch (error) {
       if (error instanceof Refusal) {
-        change({ error: error.message })
+        change({ error })
         break
       }
       await pause(AGAIN_MS)
@@ -170,7 +173,7 @@ export async function accept({ user, version }: PayOperator): Promise<void> {
 }
 
 export function pick(picked?: PayOperator): void {
-  change({ picked, agreed: false })
+  change({ picked, agreed: false, error: undefined })
   plan()
 }
 

@@ -23,9 +23,12 @@ async function ask(path: string, init: RequestInit = {}, size = 0): Promise<Resp
 async function read<T>(response: Response): Promise<T> {
   const answer = await response.json().catch(() => null)
   if (response.ok && answer) return answer as T
-  const text = (answer as ApiErrorBody | null)?.error || `Ошибка ${response.status}`
-  // A gateway doesn't know what the service has done.
-  throw response.status < 500 && !response.ok ? new Refusal(text) : new Error(text)
+  const { status } = response
+  const text = (answer as ApiErrorBody | null)?.error || `Ошибка ${status}`
+  // A gateway doesn't know what the service has done, "too often" (429) tells nothing of the try before, and a page in
+  // place of the service's JSON comes from somebody in between. Only of a file that is too big others may tell too.
+  const isRefused = status === 413 || (answer !== null && status >= 400 && status < 500 && status !== 429)
+  throw isRefused ? new Refusal(text) : new Error(text)
 }
 
 export const get = async <T>(path: string): Promise<T> => read<T>(await ask(path))

@@ -156,7 +156,7 @@ export function Transfer({ order }: { order: PayOrder }) {
           </>
         )}
         {marking && <p role="status">Отмечаем оплату. Если связи нет, отметка уйдёт сама, как только она появится.</p>}
-        {!marking && isModerated && <Moderated order={order} />}
+        {isUnpaid && isModerated && <Moderated order={order} />}
         {isUnpaid && (
           <>
             <button type="button" class="button" disabled={busy} onClick={() => void confirmPaid(order)}>
@@ -176,6 +176,7 @@ export function Transfer({ order }: { order: PayOrder }) {
           </button>
         )}
         {order.status === "paid" && !isModerated && <Waits order={order} />}
+        {!isUnpaid && !marking && isModerated && <Moderated order={order} />}
       </section>
       <Chat />
     </>

@@ -68,7 +68,8 @@ test("in a shop's frame without storage a customer pays over a line that fails a
   for (let count = 0; count < 2; count++) await page.waitForResponse(/\/api\/pay\/o\/\w+$/)
   expect(await number.evaluate(() => String(getSelection()))).toBe("2202 2002 2002 2002")
 
-  await page.route("**/paid", (route) => route.abort())
+  // Something between the page and the service answers in its place.
+  await page.route("**/paid", (route) => route.fulfill({ status: 403, body: "<h1>Доступ закрыт</h1>" }))
   await press("Я перевёл деньги")
   await press("Да, перевёл")
   await expect(frame.getByText(/^Отмечаем оплату/)).toBeVisible()
@@ -103,6 +104,30 @@ test("in a shop's frame without storage a customer pays over a line that fails a
   expect(await coins()).toEqual([50, 0])
   await frame.getByRole("link", { name: "Вернуться в магазин" }).click()
   await inShop(page, 110)
+})
+
+test("a complaint about the last press ends with what it was about", async ({ page, service }) => {
+  const { call } = await recipient(service)
+  const { frame, press } = await order(page, service)
+  const trouble = frame.getByRole("alert")
+  const agree = async () => {
+    await frame.getByLabel("Я прочитал условия и согласен").check()
+    await press(/^Показать реквизиты/)
+  }
+  await press(/859,02/)
+  await call("/api/p2p/listing/online", { online: false })
+  await agree()
+  await expect(trouble).toContainText("уже не принимают")
+  await call("/api/p2p/listing/online", { online: true })
+  await press(/859,02/)
+  await expect(trouble).toBeHidden()
+
+  await agree()
+  await loseAnswer(page, "**/cancel")
+  await press("Отменить — я не переводил")
+  await press("Отменить оплату")
+  await expect(frame.getByRole("heading", { name: "Оплата отменена" })).toBeVisible()
+  await expect(trouble).toBeHidden()
 })
 
 test("a moderator decides between a shop's customer and a silent recipient", async ({ page, browser, service }) => {
