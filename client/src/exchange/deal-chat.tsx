@@ -19,7 +19,6 @@ export interface DealChatProps {
   onInvite?: () => void
 }
 
-const NEAR_END = 60
 const ATTACH: Record<P2PRole, TalkFieldProps<never>["attach"]> = {
   operator: { label: "Выписка", title: "Приложить выписку" },
   customer: { label: "Чек", title: "Приложить чек перевода" },
@@ -40,39 +39,28 @@ function needsModerator({ can, status, invite_after = 4 }: P2POrder, messages: P
 /** The chat of one deal: what a moderator reads when the two don't agree. */
 export function DealChat({ order, role, messages, onSent, filePath, sendPath, onInvite }: DealChatProps) {
   const list = useRef<HTMLDivElement>(null)
-  const atEnd = useRef(true)
-  const toEnd = () => list.current?.scrollTo(0, list.current.scrollHeight)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new message is what it follows
-  useLayoutEffect(() => {
-    atEnd.current = true
-    toEnd()
-  }, [messages.length])
-  const onScroll = () => {
-    const { scrollHeight, scrollTop, clientHeight } = list.current!
-    atEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END
-  }
+  useLayoutEffect(() => void list.current!.scrollTo(0, 0), [messages.length])
 
   return (
     <section className={`card ${css.chat}`} aria-label="Переписка по сделке">
-      <div ref={list} className={css.list} onScroll={onScroll}>
-        {messages.map((message) => (
-          <Message
-            key={message.id}
-            message={message}
-            own={message.sender === role}
-            path={filePath(message.id)}
-            onLoaded={() => atEnd.current && toEnd()}
-          />
-        ))}
-        {onInvite && needsModerator(order, messages) && (
-          <div className={css.invite}>
-            <p>Не получается договориться сами? Пригласите модератора — он прочитает всю переписку и поможет решить.</p>
-            <button type="button" className="btn outline sm" onClick={onInvite}>
-              <Icon name="shield" size={16} />
-              Пригласить модератора
-            </button>
-          </div>
-        )}
+      <div ref={list} className={css.scroller}>
+        <div className={css.list}>
+          {messages.map((message) => (
+            <Message key={message.id} message={message} own={message.sender === role} path={filePath(message.id)} />
+          ))}
+          {onInvite && needsModerator(order, messages) && (
+            <div className={css.invite}>
+              <p>
+                Не получается договориться сами? Пригласите модератора — он прочитает всю переписку и поможет решить.
+              </p>
+              <button type="button" className="btn outline sm" onClick={onInvite}>
+                <Icon name="shield" size={16} />
+                Пригласить модератора
+              </button>
+            </div>
+          )}
+        </div>
       </div>
       {canWrite(order) ? (
         <TalkField<OrderMessageReply>
@@ -98,10 +86,9 @@ interface MessageProps {
   message: P2PMessage
   own: boolean
   path: string
-  onLoaded: () => void
 }
 
-function Message({ message, own, path, onLoaded }: MessageProps) {
+function Message({ message, own, path }: MessageProps) {
   const { sender, text, file, kind, created_at } = message
   const time = formatListTime(created_at)
   if (sender === "system") {
@@ -113,7 +100,7 @@ function Message({ message, own, path, onLoaded }: MessageProps) {
   }
   return (
     <TalkMessage
-      {...{ own, text, file, path, time, onLoaded }}
+      {...{ own, text, file, path, time }}
       author={own ? undefined : senderName(sender)}
       isJudge={sender === "moderator"}
       note={kind && (kind === "receipt" ? "чек" : "выписка")}

@@ -11,8 +11,6 @@ interface Props {
   /** API path of the file. */
   path: string
   file: DealFileRef
-  /** A picture has taken its place: the list around may have to scroll on. */
-  onLoaded?: () => void
 }
 
 /** A file in the discussion of a deal. A press opens it in the whole window. */
@@ -21,7 +19,7 @@ export function AttachmentPreview(props: Props) {
   return <Preview key={props.path} {...props} />
 }
 
-function Preview({ path, file, onLoaded }: Props) {
+function Preview({ path, file }: Props) {
   const load = useLoad(() => fetchDealFile(path), [path])
   const [isOpen, setOpen] = useState(false)
   /** A picture that this device can't show. */
@@ -44,7 +42,7 @@ function Preview({ path, file, onLoaded }: Props) {
     <>
       {isPicture && !isUnknown ? (
         <button type="button" className={css.photo} title="Открыть" onClick={() => setOpen(true)}>
-          <img src={loaded.url} alt={name || "фото"} onLoad={onLoaded} onError={() => setUnknown(true)} />
+          <img src={loaded.url} alt={name || "фото"} onError={() => setUnknown(true)} />
         </button>
       ) : (
         <button type="button" className={css.file} onClick={() => setOpen(true)}>

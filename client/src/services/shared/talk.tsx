@@ -28,15 +28,14 @@ interface MessageProps {
   /** What the file is. */
   note?: string
   time: ReactNode
-  onLoaded?: () => void
 }
 
-export function TalkMessage({ own, author, isJudge, text, file, path, note, time, onLoaded }: MessageProps) {
+export function TalkMessage({ own, author, isJudge, text, file, path, note, time }: MessageProps) {
   return (
     <div className={cls(css.message, own && css.own)}>
       {author && <b className={cls(isJudge && css.judge)}>{author}</b>}
       {text && <p>{text}</p>}
-      {file && <AttachmentPreview path={path} file={file} onLoaded={onLoaded} />}
+      {file && <AttachmentPreview path={path} file={file} />}
       <span className={css.meta}>
         {note && <i>{note}</i>}
         <time>{time}</time>
