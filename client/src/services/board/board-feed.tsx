@@ -1,7 +1,7 @@
 import type { BoardCategory, BoardFeedPage, BoardListing, BoardMeta, CategoryField } from "@contract/board.ts"
 import { useRef, useState } from "react"
 import { sleep } from "@/core/base/async.ts"
-import { useLoad } from "@/core/hooks/use-load.ts"
+import { type Load, useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Empty, SearchField, Waiting } from "@/core/ui/kit.ts"
 import { AdSlot } from "../ads/ad-slot.tsx"
@@ -14,7 +14,7 @@ import { ListingCard } from "./listing-card.tsx"
 const TYPING_MS = 200
 
 interface Props {
-  meta: BoardMeta | null
+  meta: Load<BoardMeta>
   onOpen: (listing: BoardListing) => void
   onCreate: () => void
 }
@@ -45,7 +45,7 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
   const [filters, setFilters] = useState(NO_FILTERS)
   const [page, setPage] = useState(0)
   const { data, error, loading, reload } = useFeed(filters, page)
-  const categories = meta?.categories ?? []
+  const categories = meta.data?.categories ?? []
   const top = categories.find(({ key }) => key === filters.top)
   const child = top?.children?.find(({ key }) => key === filters.child)
 
@@ -54,6 +54,10 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
     setPage(0)
   }
   const hasMore = data !== undefined && (data.page + 1) * data.per < data.total
+  const retry = () => {
+    if (error) void reload()
+    if (meta.error) void meta.reload()
+  }
   /** The next page may have been asked for already, and failed. */
   const showMore = (next: number) => (next === page ? void reload() : setPage(next))
 
@@ -65,6 +69,7 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
           Продать
         </button>
       </div>
+      {data && !meta.data && meta.error && <Failed error={meta.error} onRetry={retry} />}
       <fieldset className="chips" aria-label="Категория">
         <button type="button" aria-pressed={!top} onClick={() => change({ top: "", child: "", attrs: {} })}>
           Все
@@ -143,7 +148,7 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
 
       <AdSlot place="board" style={{ margin: 0 }} />
       {!data ? (
-        <Waiting error={error} onRetry={reload} />
+        <Waiting error={error} onRetry={retry} />
       ) : data.items.length === 0 ? (
         <Empty icon="search" title="Ничего не найдено" text="Попробуйте другую категорию или снимите фильтры." />
       ) : (
@@ -153,14 +158,7 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
           ))}
         </div>
       )}
-      {data && error && (
-        <p className="error">
-          {error.message}{" "}
-          <button type="button" className={feedCss.again} onClick={() => void reload()}>
-            Повторить
-          </button>
-        </p>
-      )}
+      {data && error && <Failed error={error} onRetry={retry} />}
       {hasMore && (
         <button type="button" className="btn block" disabled={loading} onClick={() => showMore(data.page + 1)}>
           {loading ? "…" : "Показать ещё"}
@@ -169,12 +167,21 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
       {data && (
         <p className={feedCss.foot}>
           {data.total} объявлений
-          {meta?.rub_per_vlm && ` · 1 USDT VLM ≈ ${meta.rub_per_vlm.toFixed(2)} ₽`}
+          {meta.data?.rub_per_vlm && ` · 1 USDT VLM ≈ ${meta.data.rub_per_vlm.toFixed(2)} ₽`}
         </p>
       )}
     </div>
   )
 }
+
+const Failed = ({ error, onRetry }: { error: Error; onRetry: () => void }) => (
+  <p className="error">
+    {error.message}{" "}
+    <button type="button" className={feedCss.again} onClick={onRetry}>
+      Повторить
+    </button>
+  </p>
+)
 
 function CategoryChip({ category, isOn, onPress }: { category: BoardCategory; isOn: boolean; onPress: () => void }) {
   const { title, count } = category

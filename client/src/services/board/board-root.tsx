@@ -79,7 +79,7 @@ export function BoardRoot({ onOpenChat, initialListing, initialShop, initialTab 
       <Segments label="Раздел Доски" choices={tabs} value={tab} onChange={setTab} />
       {/* Kept: coming back, the person finds their filters. */}
       <Activity mode={tab === "feed" ? "visible" : "hidden"}>
-        <BoardFeed meta={meta.data ?? null} onOpen={openListing} onCreate={() => open({ sheet: "editor" })} />
+        <BoardFeed meta={meta} onOpen={openListing} onCreate={() => open({ sheet: "editor" })} />
       </Activity>
       {tab === "mine" && (
         <div className={css.page}>
