@@ -43,8 +43,8 @@ function waitsFor({ role, milestones }: EscrowDeal): string {
 const SETTLE_MS = 700
 
 /**
- * Buttons that have appeared or changed under a finger do nothing for a moment: it meant what was there before. The
- * second press of a double click on a deal in the list would pay it.
+ * Buttons that have appeared or changed under a finger do nothing for a moment: it meant what was there before. Who taps
+ * a deal in the list twice would pay it with the second tap.
  */
 export function useJustChanged(what: string): boolean {
   const [settled, setSettled] = useState<string>()

@@ -33,7 +33,7 @@ test("a press that meant what was there before neither cancels nor pays", async 
   const cancel = page.getByRole("button", { name: "Отменить сделку" })
   const { left, top } = cancel.element().getBoundingClientRect()
   const press = () => (document.elementFromPoint(left + 9, top + 9) as HTMLElement).click()
-  // The second one of a double click on the list.
+  // The second tap of two on the list.
   press()
   // The seller accepts just as the buyer cancels.
   await screen.rerender(buttons("accepted"))
