@@ -347,6 +347,17 @@ test("a page of messages that comes while the history loads is all there, in ord
     await boris.evaluate(() => window.talk.chat.loadMore())
   }
   expect(await lines(boris)).toEqual(["начали", ...words, ...more])
+
+  // Nobody tells him of what becomes of the oldest ones, and the newest page doesn't reach up to them.
+  await boris.evaluate(() => window.vm.store.stop())
+  await anna.evaluate(async () => {
+    const { chat } = window.talk
+    const [first, second] = chat.getState().messages
+    await chat.deleteMessage(Number(first!.id))
+    await chat.editMessage(second!, "один")
+  })
+  await boris.evaluate(() => window.vm.store.start())
+  await shows(boris, ["один", ...words.slice(1), ...more])
 })
 
 test("a large file goes on after a restart of the browser", async ({ person, service, startBrowser }) => {

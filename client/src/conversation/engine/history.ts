@@ -47,6 +47,25 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
       get().chatKey,
     )
 
+  /** Of what stands above the newest page no event told while there was no connection: it may be changed or deleted. */
+  const refreshAbove = async (before: number) => {
+    const aboveIn = (list: ChatMessage[]) => list.filter((message) => hasServerId(message) && message.id < before)
+    const limit = Math.min(aboveIn(get().messages).length, HISTORY_PAGE)
+    if (limit === 0) return
+    const note = chat.note()
+    try {
+      const rows = await fetchPage(limit, before)
+      const { messages, hasMore } = get()
+      const above = aboveIn(messages)
+      // The list was started anew meanwhile.
+      if (above.length === 0) return
+      const now = mergeHistory(above, open(rows, above), { complete: rows.length < limit, gap: false })
+      if (now !== above) set({ messages: note.replay([...now, ...messages.slice(above.length)], hasMore) })
+    } finally {
+      note.end()
+    }
+  }
+
   /** Brings the list up to the newest page. False when the server could not be asked. */
   const catchUp = rerun(async (): Promise<boolean> => {
     const note = chat.note()
@@ -67,6 +86,7 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
       isBehind = false
       set({ messages, hasMore: more, loadError: false, gate: null })
       cache.save()
+      if (full && !gap) refreshAbove(rows[0]!.id).catch(() => {})
       return true
     } catch (error) {
       const gate = gateCode(error)
