@@ -161,6 +161,7 @@ export interface ConversationActions {
     ephemeral?: boolean,
     replyToId?: number | null,
     wave?: number[],
+    topicId?: number,
   ): Promise<void>
   /** The message as the server has it; null while it waits for a connection. What is refused leaves the list again. */
   sendCard(payload: LocationPayload | ContactPayload | PollPayload, fields?: CardFields): Promise<ChatMessage | null>

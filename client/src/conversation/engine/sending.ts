@@ -78,13 +78,13 @@ export function createSending(chat: OpenChat, { send, retry, removeLocal }: Seal
 
     sendBlob: (media) => track((upload) => sendMedia(media, upload)),
 
-    sendVoice(blob, mime, duration_ms, ephemeral, replyToId, wave) {
+    sendVoice(blob, mime, duration_ms, ephemeral, replyToId, wave, topicId) {
       const ending = mime.includes("ogg") ? "ogg" : mime.includes("mp4") ? "m4a" : "webm"
       const name = `voice-${Date.now()}.${ending}`
       const reply = replyToId ? { replyToId } : {}
       // A long recording takes a moment to measure, and must be safe by then.
       const look = wave ? undefined : waveformOf(blob).then((bars) => (bars.length ? { wave: bars } : {}))
-      const media = { blob, mime, kind: "voice" as const, name, duration_ms, ephemeral, wave, look, ...reply }
+      const media = { blob, mime, kind: "voice" as const, name, duration_ms, ephemeral, wave, look, topicId, ...reply }
       return track((upload) => sendMedia(media, upload))
     },
 

@@ -422,6 +422,12 @@ test("words go to the topic in which they were begun, and an answer to that of i
   goTo(4)
   composer.submitComposer()
   expect(sent.map(({ options }) => options?.topicId)).toEqual([2, undefined, 3, undefined])
+
+  // The page goes before anything could be sealed.
+  resetAccountMemory()
+  const later = open(group, { messages })
+  later.composer.submitComposer()
+  expect(later.sent[0]).toMatchObject({ text: "Беру котелок", options: { topicId: 2 } })
 })
 
 test("an edit that stands open ends when another tab has saved a newer one, unless something is written here", () => {

@@ -43,9 +43,9 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
     },
   }
   const { followBottom } = list
+  const topic = () => topics.getState().current
   const composer = createComposer({
-    ...{ app, chat, conversation, toast, followBottom },
-    topic: () => topics.getState().current,
+    ...{ app, chat, conversation, toast, followBottom, topic },
     hasFiles: () => attachments.getState().items.length > 0,
   })
   const flags = () => {
@@ -64,7 +64,7 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
     topics,
     composer,
     attachments,
-    recorder: createRecorder(around),
+    recorder: createRecorder({ ...around, topic }),
     chat,
     flags,
   }

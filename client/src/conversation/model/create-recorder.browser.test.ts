@@ -27,19 +27,29 @@ function open(record: Partial<Chat>) {
   const conversation = {
     ...engine,
     chatId: chat.id,
-    sendVoice: (_: Blob, mime: string, ms: number, ephemeral: boolean) => take(`${mime} ${ms} ${ephemeral}`),
+    sendVoice: (_: Blob, mime: string, ms: number, ephemeral: boolean, ...more: unknown[]) =>
+      take([mime, ms, ephemeral, more[2]].join(" ").trim()),
+    setTopic() {},
+    markSeen() {},
     sendBotFile: ({ name }: File) => take(name.replace(/\d+/, "…")),
   } as unknown as Conversation
   const app = createStore(() => ({ user: { id: 1 }, chats: [chat], emit() {} })) as unknown as AppStore
   const toasts: unknown[] = []
   const toast = (text: unknown) => void toasts.push(text)
-  const { recorder, composer } = createOpenScreen({ app, chat, conversation, toast, atBottom: { current: true } })
+  const { recorder, composer, topics } = createOpenScreen({
+    app,
+    chat,
+    conversation,
+    toast,
+    atBottom: { current: true },
+  })
   const close = recorder.start()
   closes.push(close)
   const at = (x: number, y: number) => ({ pointerId: 1, clientX: 300 + x, clientY: 700 + y, timeStamp: Date.now() })
   return {
     recorder,
     composer,
+    topics,
     sent,
     toasts,
     state,
@@ -138,6 +148,20 @@ test("a recording waits for the person when the system takes the finger, its cha
   recorder.sendKept()
   await vi.waitFor(() => expect(sent).toEqual(["voice-….webm", "voice-….webm"]))
   expect(recorder.kept.getState()).toEqual([])
+})
+
+test("a recording goes to the topic in which it was begun, unless another one is chosen since", async () => {
+  const first = open({ type: "group", topics: true })
+  first.topics.pick(3)
+  await first.hold(900)
+  first.close()
+  await vi.waitFor(() => expect(first.recorder.kept.getState()).toHaveLength(1))
+  const { recorder, topics, hold, sent } = open({ type: "group", topics: true })
+  recorder.sendKept()
+  await hold(900)
+  topics.pick(4)
+  recorder.releaseRecordButton()
+  await vi.waitFor(() => expect(sent).toEqual(["audio/webm 900 true 3", "audio/webm 900 true"]))
 })
 
 test("whatever needs the microphone or the field ends a recording, and nothing goes out by itself", async () => {

@@ -10,6 +10,7 @@ import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
 import type { NextAccess } from "../shared/next-access.ts"
 import { chatMemory } from "./chat-memory.ts"
+import type { TopicChoice } from "./create-topics.ts"
 import type { OpenScreen } from "./open-screen.ts"
 import { recordVoice, type VoiceRecording } from "./voice-recording.ts"
 
@@ -28,7 +29,8 @@ export interface Recorded {
   file: File
   ms: number
   isRound?: boolean
-  reply: Pick<SendOptions, "replyToId" | "replyPreview">
+  /** What it answers, and the topic in which it was begun. */
+  reply: Pick<SendOptions, "replyToId" | "replyPreview" | "topicId">
   access?: NextAccess | null
 }
 
@@ -99,10 +101,13 @@ const memory = chatMemory(
   },
 )
 
-type Around = Pick<OpenScreen, "chat" | "conversation" | "composer" | "toast"> & { followBottom: () => void }
+type Around = Pick<OpenScreen, "chat" | "conversation" | "composer" | "toast"> & {
+  followBottom: () => void
+  topic: () => TopicChoice
+}
 
 /** The record button: hold to record, up to lock, left to cancel, tap for the other kind. */
-export function createRecorder({ chat, conversation, composer, toast, followBottom }: Around): Recorder {
+export function createRecorder({ chat, conversation, composer, toast, followBottom, topic }: Around): Recorder {
   const { kept, effect, running } = memory(conversation.chatId)
   const store = createStore<RecorderState>(() => ({
     mode: "mic",
@@ -116,12 +121,17 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
   let gesture: RecordGesture | null = null
   let voice: { recording: VoiceRecording; reply: Recorded["reply"] } | null = null
   let isOpen = false
+  /** Of the round video. By the time it is kept, the topic may be left. */
+  let roundTopic: number | undefined
   const beginVoice = latest()
+  const topicNow = () => Number(topic()) || undefined
 
   const keep = (recorded: Recorded) => kept.setState((list) => [...list, recorded], true)
 
   const send = async (recorded: Recorded) => {
-    const { file, ms, isRound, reply, access } = recorded
+    const { file, ms, isRound, access } = recorded
+    // All topics may be shown meanwhile. Whoever has chosen another one sends it there.
+    const reply = { ...recorded.reply, topicId: topic() === "all" ? recorded.reply.topicId : undefined }
     const isChannel = chat().type === "channel"
     const ephemeral = !chat().saved
     followBottom()
@@ -130,7 +140,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
         const post = (sendId: string) => conversation.sendBotFile(file, "", { ...reply, access, sendId })
         await effect(file.name, post)
       } else if (isRound) await conversation.sendFile(file, { round: true, duration_ms: ms, ephemeral, ...reply })
-      else await conversation.sendVoice(file, file.type, ms, ephemeral, reply.replyToId)
+      else await conversation.sendVoice(file, file.type, ms, ephemeral, reply.replyToId, undefined, reply.topicId)
     } catch (error) {
       tellFailure(toast, error)
       // Everywhere else it lies in the outbox.
@@ -196,7 +206,7 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
         isWanted: () => isOpen && isLatest() && isHeld(),
       })
       if (!recording) return
-      const mine = { recording, reply: composer.takeReply() }
+      const mine = { recording, reply: { ...composer.takeReply(), topicId: topicNow() } }
       voice = mine
       running.add(recording)
       set({ recording: held && !held.locked ? "hold" : "locked", startedAt: recording.startedAt })
@@ -320,11 +330,12 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     openRoundVideo: () => openRound(false),
     beginRoundVideo() {
       silence()
+      roundTopic = topicNow()
       running.add(ROUND)
     },
     closeRoundVideo,
     sendRoundVideo: (file, ms) => sendRecorded({ file, ms, isRound: true, reply: composer.takeReply() }),
-    keepRoundVideo: (file, ms) => keep({ file, ms, isRound: true, reply: {} }),
+    keepRoundVideo: (file, ms) => keep({ file, ms, isRound: true, reply: { topicId: roundTopic } }),
 
     sendKept() {
       const first = takeKept()

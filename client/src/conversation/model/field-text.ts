@@ -103,6 +103,9 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
     if (!edited && !text.trim() && !hasFiles()) set({ topic: Number(topic()) || undefined })
   }
 
+  /** Where it goes that is sent now. */
+  const place = () => (topic() === "all" ? get().topic : Number(topic()) || undefined)
+
   /** What the person wrote or chose is the draft from now on. An edit leaves the draft as it is, and is kept beside it. */
   const change = (patch: Partial<FieldState>) => {
     begin()
@@ -214,7 +217,7 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
     handOver(message: Pick<Unsent, "text" | "reply" | "access">, send: (sendId: string) => Promise<unknown>) {
       const key = sendId ?? newSendId()
       const after = lastServerId(conversation.getState().messages) ?? 0
-      void hand({ ...message, key, after }, () => send(key))
+      void hand({ ...message, topic: place(), key, after }, () => send(key))
       setDraft(chatId, "")
       setDraftReply(chatId, null)
       fill()
@@ -228,7 +231,7 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
 
     /** They go out with a file. They come back with the next start, unless they were sealed or dropped by then. */
     takeWords(words: Words) {
-      if (words.caption) keepUnsent(chatId, unsentOf(words))
+      if (words.caption) keepUnsent(chatId, { ...unsentOf(words), topic: place() })
       change({ text: "", replyTarget: null })
       refill()
     },

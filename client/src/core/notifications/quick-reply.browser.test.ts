@@ -29,12 +29,17 @@ test("a notification is answered in the chat, or gives the text back", async () 
   const stop = installQuickReply(() => chats)
   // The service takes the words, and something else answers for it.
   const { fetch } = window
+  let posted = ""
+  chats = chats.map((known) => ({ ...known, last_message: { topic_id: 3 } as Message }))
   window.fetch = async (...request) => {
+    posted = String(request[1]?.body)
     await fetch(...request)
     return Response.json({ ok: true })
   }
   await window.__vmQuickReply!(String(chat.id), "Уже еду", "tag-0")
   window.fetch = fetch
+  // It lies where the message does that the notification told of.
+  expect(JSON.parse(posted)).toMatchObject({ topic_id: 3 })
   await window.__vmQuickReply!(String(chat.id), "Уже еду", "tag-1")
   await window.__vmQuickReply!(999, "Никому", "tag-2")
   // As after a start behind the PIN.

@@ -15,6 +15,8 @@ declare global {
 }
 
 async function send(chat: Chat, text: string, client_id: string) {
+  // In a group with topics the answer belongs to what it answers.
+  const topic_id = chat.last_message?.topic_id ?? undefined
   let body: Record<string, unknown> = { type: "text", content: text, client_id }
   if (chat.type !== "bot" || (await hasChatKey(chat.id))) {
     // The key would wait for the PIN, for hours perhaps, and the shell with it.
@@ -22,7 +24,7 @@ async function send(chat: Chat, text: string, client_id: string) {
     const key = await fetchChatKey(chat)
     if (!key) throw new Error("no chat key")
     const content = encryptPayload(key, { t: "text", text })
-    body = { type: "e2e", content, key_version: key.version || 1, client_id }
+    body = { type: "e2e", content, key_version: key.version || 1, client_id, topic_id }
   }
   messageOf(await api<MessageReply>(`/api/chats/${chat.id}/messages`, { method: "POST", body }))
 }
