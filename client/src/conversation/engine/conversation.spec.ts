@@ -138,6 +138,17 @@ test("a lost answer is no failure once the message is seen to be there", async (
   await anna.evaluate(() => window.vm.store.start())
   await shows(anna, ["начали", "дошло?", "а это?"])
   await shows(boris, ["начали", "дошло?", "а это?"])
+
+  // Taken back by then, it doesn't stay where it has arrived.
+  await loseAnswers(anna)
+  await anna.evaluate(() => window.vm.store.stop())
+  await say(anna, "не тебе")
+  await shows(boris, ["начали", "дошло?", "а это?", "не тебе"])
+  await anna.evaluate(() => window.talk.chat.removeLocal(window.talk.ids().at(-1)!))
+  await allRoutesEnd(anna)
+  await anna.evaluate(() => window.vm.store.start())
+  await shows(boris, ["начали", "дошло?", "а это?"])
+  await shows(anna, ["начали", "дошло?", "а это?"])
   await agree(anna, boris)
 
   // Deleted on another device before that, it doesn't come back as one that failed.

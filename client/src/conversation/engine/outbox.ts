@@ -1,10 +1,11 @@
-import type { Message, MessageReply } from "@contract/message.ts"
+import type { Message, MessageReply, MessagesReply } from "@contract/message.ts"
 import { runSerial, withLock } from "@/core/base/async.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { messageOf } from "@/core/chats/message-of.ts"
 import { ApiError, api } from "@/core/net/api.ts"
+import { getAccountId } from "@/core/net/session.ts"
 import { NO_CONNECTION } from "@/core/net/transport.ts"
 import { uploadCancelled, withLimit } from "@/core/net/uploads.ts"
 import { localChatKey } from "@/core/vault/chat-keys.ts"
@@ -144,8 +145,14 @@ const stops = new Map<string, Set<AbortController>>()
 const stopAll = (tries: Iterable<AbortController> = []) => {
   for (const stop of tries) stop.abort(uploadCancelled())
 }
+/** Posted, and never answered: whether they arrived nobody knows. */
+const unanswered = new Set<string>()
+/** Taken back since: their chats, by send id. */
+const unwanted = new Map<string, number>()
 onAccountWipe(() => {
   for (const tries of stops.values()) stopAll(tries)
+  unanswered.clear()
+  unwanted.clear()
 })
 
 /** Returns the end of it. */
@@ -158,9 +165,35 @@ function canBeStopped(sendId: string, stop: AbortController): () => void {
   }
 }
 
-/** Takes a message out of the outbox, also while it is being sent: nobody wants it to arrive any more. */
-export async function callOff(name: SendName): Promise<void> {
-  stopAll(stops.get(name.client_id))
+/** Deletes what was taken back and had arrived all the same. `isLast`: what isn't there now won't come any more. */
+async function deleteUnwanted(isLast: boolean): Promise<void> {
+  for (const [sendId, chatId] of unwanted) {
+    try {
+      const { messages } = await api<MessagesReply>(`/api/chats/${chatId}/messages`)
+      const isIt = ({ sender_id, meta }: Message) => sender_id === getAccountId() && meta.client_id === sendId
+      const arrived = messages.find(isIt)
+      if (arrived) await api(`/api/messages/${arrived.id}`, { method: "DELETE" })
+      if (arrived || isLast) unwanted.delete(sendId)
+    } catch (error) {
+      if (!isOutboxRefusal(error)) return
+      unwanted.delete(sendId)
+    }
+  }
+}
+
+const SETTLED_MS = 1000
+
+/**
+ * Takes a message out of the outbox, also while it is being sent: nobody wants it to arrive any more. `isTakenBack`: the
+ * person believes that nobody has seen it, so it goes from the chat too.
+ */
+export async function callOff(name: SendName, isTakenBack = false): Promise<void> {
+  const { client_id: sendId, chat_id } = name
+  stopAll(stops.get(sendId))
+  if (unanswered.delete(sendId) && isTakenBack) {
+    unwanted.set(sendId, chat_id)
+    setTimeout(deleteUnwanted, SETTLED_MS, false)
+  }
   await outboxRemove(name)
 }
 
@@ -175,9 +208,12 @@ async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Mes
   try {
     stop.signal.throwIfAborted()
     ready = await readyItem(item, stop.signal, report)
+    unanswered.add(item.client_id)
     sent = await post(ready, stop.signal, report)
+    unanswered.delete(item.client_id)
   } catch (error) {
     const { code, message } = error as ApiError
+    if (isOutboxRefusal(error) && code !== "CANCELLED") unanswered.delete(item.client_id)
     if (code === "CANCELLED" || code === MESSAGE_GONE) await outboxRemove(item)
     else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: message || NOT_SENT })
     if (isOutboxRefusal(error) && code !== "CANCELLED") tellRefused(item, error as Error)
@@ -291,5 +327,5 @@ async function flush(kind: OutboxItem["kind"]): Promise<void> {
 /** Sends what waits on this device. */
 export async function flushOutbox(): Promise<void> {
   forgetExpiredEdits()
-  await Promise.all([flush("json"), flush("form")])
+  await Promise.all([flush("json"), flush("form"), deleteUnwanted(true)])
 }

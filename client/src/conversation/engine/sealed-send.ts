@@ -65,7 +65,7 @@ onAccountWipe(() => letters.clear())
 askBeforeLoss(() => [...letters.values()].some(({ blob }) => blob))
 
 /** The message's id until the server has given one. */
-export const localIdOf = (sendId: string) => `tmp-${sendId}`
+const localIdOf = (sendId: string) => `tmp-${sendId}`
 
 /** Files go into the outbox in the order in which they were sent. */
 const inTurn = runSerial()
@@ -145,9 +145,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     dropUnsent(chat.id, sendId)
     chat.change((list) => removeMessages(list, (id) => id === localIdOf(sendId)))
   }
-  const drop = async (sendId: string) => {
+  const drop = async (sendId: string, isTakenBack = false) => {
     dropCopy(sendId)
-    await callOff({ chat_id: chat.id, client_id: sendId })
+    await callOff({ chat_id: chat.id, client_id: sendId }, isTakenBack)
   }
 
   /** Seals a letter into the outbox. With the chat's key at hand a text is there before anything is waited for. */
@@ -196,7 +196,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     } catch (error) {
       const isTooBig = !item && (error as ApiError).code === "FILE_TOO_BIG"
       if (upload?.stop.signal.aborted || isTooBig) {
-        await drop(sendId)
+        await drop(sendId, true)
         throw error
       }
       const sent = findSent(sendId)
@@ -219,6 +219,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     upload ? withClaim(sendId, () => attempt(sendId, upload)) : attempt(sendId)
 
   return {
+    drop,
     getTopic: () => topic,
     topicFor,
     setTopic(id: number | null) {
@@ -251,7 +252,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
 
     removeLocal(id: number | string) {
       const copy = chat.store.getState().messages.find((message) => message.id === id)
-      if (copy?.client_id && !hasServerId(copy)) void drop(copy.client_id)
+      if (copy?.client_id && !hasServerId(copy)) void drop(copy.client_id, true)
     },
 
     markRefused(sendId: string, failed: string, isGone: boolean) {

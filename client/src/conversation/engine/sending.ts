@@ -6,7 +6,7 @@ import type { CardFields, ConversationActions, MediaToSend, SendOptions } from "
 import type { OpenChat } from "./open-chat.ts"
 import { isOutboxRefusal } from "./outbox.ts"
 import { fileKind } from "./prepare-media.ts"
-import { type Letter, localIdOf, type SealedSend, type Upload } from "./sealed-send.ts"
+import type { Letter, SealedSend, Upload } from "./sealed-send.ts"
 import type { Uploads } from "./uploads.ts"
 import { waveformOf } from "./waveform.ts"
 import { wireFields } from "./wire-fields.ts"
@@ -31,7 +31,7 @@ async function lookAt(picture: File, { once }: SendOptions): Promise<Partial<Med
 }
 
 /** What goes out sealed: words, files and cards. */
-export function createSending(chat: OpenChat, { send, retry, removeLocal }: SealedSend, { track }: Uploads) {
+export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend, { track }: Uploads) {
   /** `raw`: as it was picked. What is sent of it is made when its turn comes. */
   const sendMedia = async (
     media: MediaToSend & SendOptions & Pick<Letter, "raw" | "look">,
@@ -95,7 +95,7 @@ export function createSending(chat: OpenChat, { send, retry, removeLocal }: Seal
       } catch (error) {
         // It waits in the outbox and goes out by itself. Only a place to follow must not: it would be an old one by then.
         if (!fields.live && !isOutboxRefusal(error)) return null
-        removeLocal(localIdOf(sendId))
+        void drop(sendId)
         throw error
       }
     },
