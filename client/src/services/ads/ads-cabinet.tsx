@@ -4,7 +4,7 @@ import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { askConfirm, Icon, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
+import { askConfirm, Empty, Icon, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm, fromMillionths, millionths } from "@/wallet/shared/money.ts"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import css from "./ads.module.css"
@@ -60,7 +60,7 @@ export function AdsCabinet({ promote }: { promote?: { chat: Chat } | null }) {
           ))}
         </>
       ) : (
-        <p className="hint">Объявлений пока нет. Первое объявление — первые новые подписчики и клиенты.</p>
+        <Empty icon="megaphone" text="Объявлений пока нет. Первое объявление — первые новые подписчики и клиенты." />
       )}
       <Sheet
         open={start !== null}

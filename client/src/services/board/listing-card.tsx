@@ -32,7 +32,7 @@ export function ListingCard({ l, onOpen }: Props) {
         {title}
       </b>
       <small>
-        {l.category_title} · {kindLabel(l.kind)}
+        {l.category_title} · {kindLabel(l.kind).replace(" ", "\u00a0")}
         {stock !== null && (
           <>
             {" "}
