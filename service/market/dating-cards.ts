@@ -66,6 +66,8 @@ export function maySee(app: Service, readerId: number, ownerId: number): boolean
   if (!isPublic(app, ownerId) || isBlockedBetween(app, readerId, ownerId)) return false
   const match = datingStore(app).matchOf(readerId, ownerId)
   if (match) return !match.removed
+  // They have refused the reader, or complained: whatever the reader paid for now, they would not see it.
+  if (swipeOf(app, ownerId, readerId)?.final) return false
   if (hidesFrom(app, ownerId, readerId) || hidesFrom(app, readerId, ownerId)) return false
   return !datingStore(app).cards.get(ownerId)!.incognito || hasApproached(app, ownerId, readerId)
 }
@@ -125,8 +127,11 @@ export function cardFor(app: Service, readerId: number, ownerId: number): Dating
 export const likesOf = (app: Service, userId: number) =>
   datingStore(app)
     .swipesTo(userId)
-    .filter(({ from_id, kind }) => {
-      if (kind === "pass" || swipeOf(app, userId, from_id) || datingStore(app).matchOf(userId, from_id)) return false
+    .filter(({ from_id, kind, number }) => {
+      if (kind === "pass" || datingStore(app).matchOf(userId, from_id)) return false
+      const answer = swipeOf(app, userId, from_id)
+      // A super-like is paid for to be seen, also by somebody who has passed its sender before.
+      if (answer && !(kind === "super" && answer.kind === "pass" && answer.number < number)) return false
       return datingStore(app).introTo(from_id, userId)?.status !== "pending" && maySee(app, userId, from_id)
     })
     .sort((a, b) => b.number - a.number)

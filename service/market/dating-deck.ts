@@ -81,7 +81,7 @@ export function datingDeck(app: Service) {
     const before = swipeOf(app, user.id, to)
     if (kind === "pass") {
       // Also when that person has gone meanwhile: the card has to leave the screen.
-      if (cards.get(to) && before?.kind !== "pass") putSwipe(app, user.id, to, { kind })
+      if (cards.get(to) && !before?.final) putSwipe(app, user.id, to, { kind })
       return answer()
     }
     if (kind !== "like" && kind !== "super") throw badInput("Неизвестное действие")

@@ -68,8 +68,11 @@ export function tellMatch(app: Service, match: MatchRecord, by: number, session:
 
 /** A refusal, or a complaint. */
 export function refuse(app: Service, userId: number, otherId: number): void {
-  const intro = datingStore(app).introTo(otherId, userId)
-  if (intro?.status === "pending") giveBack(app, intro, "declined")
+  const { introTo } = datingStore(app)
+  const [theirs, own] = [introTo(otherId, userId), introTo(userId, otherId)]
+  if (theirs?.status === "pending") giveBack(app, theirs, "declined")
+  // The other one no longer sees it.
+  if (own?.status === "pending") giveBack(app, own, "expired")
   putSwipe(app, userId, otherId, { kind: "pass", final: true })
 }
 

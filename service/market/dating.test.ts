@@ -224,3 +224,21 @@ test("a deck keeps its order, and costs what it says", async () => {
   for (let spent = 0; spent < 96; spent += 6) await poor.call("POST", "/api/dating/plus")
   await expect(poor.call("POST", "/api/dating/plus")).rejects.toMatchObject({ code: "NEED_VLM", need: 2 })
 })
+
+test("a paid super-like is seen by whom it is for, or costs nothing", async () => {
+  const [anna, boris] = [await newcomer("Чита"), await newcomer("Чита")]
+  await swipe(boris, anna, "pass")
+  await swipe(anna, boris, "super", { message: "И всё же" })
+  expect((await likes(boris)).likes).toMatchObject([{ user_id: anna.id, super_message: "И всё же" }])
+  await swipe(boris, anna, "pass")
+  expect((await likes(boris)).likes).toEqual([])
+
+  const vera = await newcomer("Чита")
+  await write(boris, vera)
+  await boris.call("POST", "/api/dating/report", { user_id: vera.id, reason: "spam" })
+  expect((await purse(boris))[0]).toBe(100)
+  expect(await deck(vera)).toEqual([anna.id])
+  await expect(swipe(vera, boris, "super")).rejects.toMatchObject({ status: 404 })
+  await expect(write(vera, boris)).rejects.toMatchObject({ status: 404 })
+  expect((await purse(vera))[0]).toBe(100)
+})
