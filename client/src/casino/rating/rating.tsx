@@ -182,7 +182,7 @@ function Line({ row, prize, least }: LineProps) {
   return (
     <tr className={cls(medal && css[medal], me && css.me, isFree && css.free)}>
       <td>{medal ? <CasinoIcon name={medal} size={18} /> : place}</td>
-      <td>{isFree ? "Место свободно — займите его" : me ? "Вы" : user?.display_name || "Игрок"}</td>
+      <td>{isFree ? "Место свободно — займите его" : <span>{me ? "Вы" : user?.display_name || "Игрок"}</span>}</td>
       <td>{isFree ? "—" : fmtVlm(wagered)}</td>
       {prize > 0 && !isFree && qualifies === false ? (
         <td title={`Приз — при обороте от ${fmtCasinoVlm(least)}`}>от {fmtVlm(least)}</td>
