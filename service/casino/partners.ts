@@ -161,7 +161,11 @@ export function partners(app: Service) {
     if (partner === user) throw badInput("Себя добавить нельзя")
     const known = branches(app).get(partner.id)
     if ((known && known.agent_id !== user.id) || agents(app).get(partner.id))
-      throw new Failure(409, "Это партнёр другого агента", "TAKEN")
+      throw new Failure(
+        409,
+        known?.by_admin ? "Этого партнёра назначил администратор" : "Это партнёр другого агента",
+        "TAKEN",
+      )
     const branch: BranchRecord = { ...known, id: partner.id, agent_id: user.id, ...shares }
     branches(app).put(branch)
     const terms = `вам ${shares.casino_pct}% дохода казино с ваших игроков и ${shares.p2p_pct}% с оборота ваших P2P-трейдеров`
