@@ -1,14 +1,16 @@
 import type { Chat } from "@contract/chat.ts"
+import type { RubDeposit } from "@contract/deposits.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import type { ReactNode } from "react"
 import { beforeEach, expect, test, vi } from "vitest"
-import { page } from "vitest/browser"
+import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { createStore } from "zustand/vanilla"
 import { dropKeys } from "@/core/base/storage.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { AppContext } from "@/core/session/use-app.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
+import { CardFields } from "./deposit/card-fields.tsx"
 import { GiveawaySheet } from "./giveaway-sheet.tsx"
 import { SendSheet } from "./send-sheet.tsx"
 import { payOnce } from "./shared/pay.ts"
@@ -134,4 +136,13 @@ test.each([
   await page.getByLabelText("Сколько раздать").fill(total)
   await page.getByLabelText("Сколько человек получат").fill(people)
   await expect.element(button(/^Раздать/)).toHaveProperty("disabled", !isFine)
+})
+
+test("a digit corrected in the middle stays there, and so does what is typed after it", async () => {
+  const deposit: RubDeposit = { id: 1, method: "cardpay", status: "created", rub: 1500, vlm: 15 }
+  await draw(<CardFields deposit={deposit} onSent={() => {}} onFailed={() => {}} />)
+  const card = page.getByLabelText("Номер карты")
+  await card.fill("4111222233334444")
+  await userEvent.keyboard("{Home}{ArrowRight>7/}{Backspace}{Backspace}98")
+  await expect.element(card).toHaveValue("4111 9822 3333 4444")
 })

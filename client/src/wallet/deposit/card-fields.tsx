@@ -6,6 +6,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { Field } from "@/core/ui/kit.ts"
 import { fmtRubExact } from "../shared/money.ts"
+import { retype } from "../shared/retype.ts"
 import { formatCardExpiry, formatCardNumber } from "./card-text.ts"
 import css from "./deposit.module.css"
 import { DepositStep } from "./deposit-card.tsx"
@@ -53,7 +54,7 @@ export function CardFields({ deposit, onSent, onFailed }: CardFieldsProps) {
           // biome-ignore lint/a11y/noAutofocus: it is what was asked for
           autoFocus
           value={card.pan}
-          onChange={(event) => type({ pan: formatCardNumber(event.target.value) })}
+          onChange={(event) => type({ pan: retype(event.target, formatCardNumber) })}
         />
       </Field>
       <div className={css.pair}>
@@ -61,7 +62,7 @@ export function CardFields({ deposit, onSent, onFailed }: CardFieldsProps) {
           <input
             {...field}
             value={card.exp}
-            onChange={(event) => type({ exp: formatCardExpiry(event.target.value) })}
+            onChange={(event) => type({ exp: retype(event.target, formatCardExpiry) })}
           />
         </Field>
         <Field label="CVC">

@@ -30,7 +30,7 @@ function Prompt({ need, onClose }: { need: number; onClose: () => void }) {
       wallet={wallet}
       walletError={err}
       onRetry={reload}
-      need={lackingOf(target, balance ?? 0)}
+      need={need && lackingOf(target, balance ?? 0)}
       onClose={onClose}
       onRub={(p2p) => raise("vm:open-wallet", { p2p })}
     />

@@ -23,7 +23,7 @@ export const isDepositActive = ({ status }: RubDeposit) => status === "created" 
 export const arrivedText = ({ credited }: RubDeposit) => `Зачислено +${fmtCoin(credited)}`
 
 /** "от 1 000 ₽ до 50 000 ₽" */
-export const limitsText = ({ min_rub, max_rub }: RubMethod) =>
+export const limitsText = ({ min_rub, max_rub }: Pick<RubMethod, "min_rub" | "max_rub">) =>
   min_rub ? `от ${fmtRubExact(min_rub)}${max_rub ? ` до ${fmtRubExact(max_rub)}` : ""}` : ""
 
 const STAGES: Record<CardStage, string> = {

@@ -2,17 +2,18 @@ import type { RubDeposit } from "@contract/deposits.ts"
 import type { RubMethod } from "@contract/wallet.ts"
 import { useState } from "react"
 import { useDraft } from "@/conversation/shared/use-draft.ts"
-import { digitsOnly } from "@/core/base/format.ts"
+import { capitalized, digitsOnly } from "@/core/base/format.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { Field } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "../shared/money.ts"
+import { retype } from "../shared/retype.ts"
 import { Busy, DepositCard, DepositDue, PaidDeposit } from "./deposit-card.tsx"
 import { EndedDeposit } from "./ended-deposit.tsx"
 import { type DepositFormProps, NewDeposit } from "./new-deposit.tsx"
 import { openPayment } from "./open-payment.ts"
 import { formatPhone, isPayerPhoneValid } from "./payer-phone.ts"
 import { PaymentQr } from "./payment-qr.tsx"
-import { isDepositActive } from "./rub-deposit.ts"
+import { isDepositActive, limitsText } from "./rub-deposit.ts"
 import { useCountdown } from "./use-countdown.ts"
 import { useDeposit } from "./use-deposit.ts"
 
@@ -49,9 +50,9 @@ function NewSbpDeposit({ method, onCreated, ...rest }: NewSbpDepositProps) {
       title={method.title}
       text={`Оплата по СБП из приложения вашего банка. ${COIN} придут сами после оплаты, обычно за несколько минут.`}
       button={(sum) => (sum ? `Получить QR на ${sum}` : "Получить QR")}
-      help={({ rate, markup_pct = "…", min_rub, max_rub }) =>
+      help={({ rate, markup_pct = "…", ...limits }) =>
         `Курс ${rate ? fmtVlm(rate) : "…"} ₽ за 1 USDT (Rapira) и ${markup_pct}% за оплату по СБП. ${
-          min_rub ? `От ${fmtRubExact(min_rub)} до ${fmtRubExact(max_rub)} за раз.` : ""
+          limits.min_rub ? `${capitalized(limitsText(limits))} за раз.` : ""
         }${method.whole ? warning : ""}`
       }
       payer={method.phone ? (isPayerPhoneValid(phone) ? { phone } : null) : {}}
@@ -67,8 +68,9 @@ function NewSbpDeposit({ method, onCreated, ...rest }: NewSbpDepositProps) {
             placeholder="+7 9XX XXX-XX-XX"
             value={phone}
             onChange={(event) => {
-              setPhone(formatPhone(event.target.value))
-              setDraft(event.target.value)
+              const text = retype(event.target, formatPhone)
+              setPhone(text)
+              setDraft(text)
             }}
           />
         </Field>

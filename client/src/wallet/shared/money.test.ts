@@ -37,6 +37,7 @@ test("sums read as people write them", () => {
 test("what is typed and counted loses nothing and invents nothing", () => {
   expect(["12,5", "", "1,2,3", "0.1 ", "x"].map(readSum)).toEqual([12.5, 0, null, 0.1, null])
   expect([typedSum("a12,3456x", 2), typedSum("1 000"), typedSum("0.1234567")]).toEqual(["12,34", "1000", "0.123456"])
+  expect(readSum(typedSum("12.345,67", 2))).toBeNull()
   expect([cutSum(1.2345678, 6), cutSum(1.2345678 * 0.25, 6), cutSum(0.29, 2), cutSum(12.345, 2)]).toEqual([
     1.234567, 0.308641, 0.29, 12.34,
   ])

@@ -46,8 +46,9 @@ export function cutSum(amount: Amount, digits: number): number {
 /** What a field for sums keeps of what was typed: digits and their point, with no more decimals than can be paid. */
 export function typedSum(text: string, digits = 6): string {
   const kept = text.replace(/[^\d.,]/g, "")
-  const point = kept.search(/[.,]/)
-  return point < 0 ? kept : kept.slice(0, point + 1 + digits)
+  const [whole = "", decimals, ...more] = kept.split(/[.,]/)
+  // "12.345,67" is no sum: cut short, it would be another one.
+  return decimals === undefined || more.length > 0 ? kept : kept.slice(0, whole.length + 1 + digits)
 }
 
 /** "12,5" is 12.5, nothing is 0; null for what is no sum. */

@@ -1,6 +1,7 @@
 import type { ComponentProps, ReactNode } from "react"
 import { Field } from "@/core/ui/kit.ts"
 import { COIN, typedSum } from "./money.ts"
+import { retype } from "./retype.ts"
 import css from "./sum-field.module.css"
 
 interface InputProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
@@ -16,7 +17,7 @@ export const SumInput = ({ digits = 6, onChange, ...rest }: InputProps) => (
     className="input"
     inputMode="decimal"
     autoComplete="off"
-    onChange={({ target }) => onChange(typedSum(target.value, digits))}
+    onChange={({ target }) => onChange(retype(target, (text) => typedSum(text, digits)))}
     {...rest}
   />
 )
