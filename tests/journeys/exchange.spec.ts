@@ -1,5 +1,7 @@
 import type { Page } from "playwright/test"
-import { expect, hasSaid, loseAnswer, signIn, test } from "../harness/page.ts"
+import type { P2POverview } from "../../contract/p2p.ts"
+import { expect, hasSaid, loseAnswer, type Person, signIn, test } from "../harness/page.ts"
+import type { TestService } from "../harness/service.ts"
 
 const openExchange = (page: Page, p2p: "buy" | "sell") =>
   page.evaluate((detail) => window.dispatchEvent(new CustomEvent("vm:open-wallet", { detail })), { p2p })
@@ -15,6 +17,20 @@ const walletOf = (page: Page) =>
     const { balances, frozen } = await (await fetch("/api/vlm/wallet", { headers })).json()
     return [balances.VLM, frozen]
   })
+
+/** What people do on other devices. */
+async function call<T>({ origin }: TestService, { tokens }: Person, path: string, body?: object): Promise<T> {
+  const headers = { Authorization: `Bearer ${tokens.access_token}`, "Content-Type": "application/json" }
+  const answer = await fetch(origin + path, { method: body ? "POST" : "GET", headers, body: JSON.stringify(body) })
+  if (!answer.ok) throw new Error(`${path} answered ${answer.status}: ${await answer.text()}`)
+  return (await answer.json()) as T
+}
+async function list(service: TestService, seller: Person) {
+  const sums = { amount: 50, percent_bps: 300, min_rub: 500, max_rub: 5000 }
+  const methods = [{ type: "text", details: "2202", daily_limit_rub: null }]
+  await call(service, seller, "/api/p2p/listing", { ...sums, terms: "", about: "", methods })
+  return { operator_id: seller.user.id, version: 1, amount_rub: 834, terms: true }
+}
 
 test("strangers trade coins for roubles over a line that loses every answer", async ({ person, service }) => {
   const [seller, buyer] = [await person("Вера", "desktop"), await person("Борис")]
@@ -105,19 +121,31 @@ test("strangers trade coins for roubles over a line that loses every answer", as
   ])
 })
 
+test("a purchase that never arrived isn't made once the person has bought on another device", async ({
+  person,
+  service,
+}) => {
+  const [seller, buyer] = [await person("Вера"), await person("Борис")]
+  const request = await list(service, seller)
+  const { page } = buyer
+  await openExchange(page, "buy")
+  await page.getByLabel("Сумма в рублях").fill("834")
+  await press(page, /859,02/)
+  await page.getByLabel("Согласен с условиями продавца").check()
+  await page.route("**/api/p2p/buy", (route) => route.abort(), { times: 1 })
+  await press(page, /^Купить за/)
+  await hasSaid(page, "Нет соединения с сервером")
+  await call(service, buyer, "/api/p2p/buy", request)
+  await expect(page.getByText(/^Переведите ровно/)).toBeVisible()
+  await press(page, "Сделки")
+  await expect(page.getByText("Сделка #1")).toBeVisible()
+  expect((await call<P2POverview>(service, buyer, "/api/p2p")).buys).toHaveLength(1)
+})
+
 test("a moderator whom the two have called decides on what both have shown", async ({ person, browser, service }) => {
   const [seller, buyer] = [await person("Вера"), await person("Борис")]
-  const call = async ({ tokens }: typeof seller, path: string, body: object) => {
-    const headers = { Authorization: `Bearer ${tokens.access_token}`, "Content-Type": "application/json" }
-    const answer = await fetch(service.origin + path, { method: "POST", headers, body: JSON.stringify(body) })
-    if (!answer.ok) throw new Error(`${path} answered ${answer.status}: ${await answer.text()}`)
-  }
-  const sums = { amount: 50, percent_bps: 300, min_rub: 500, max_rub: 5000 }
-  const methods = [{ type: "text", details: "2202", daily_limit_rub: null }]
-  await call(seller, "/api/p2p/listing", { ...sums, terms: "", about: "", methods })
-  const request = { operator_id: seller.user.id, version: 1, amount_rub: 834, terms: true }
-  await call(buyer, "/api/p2p/buy", request)
-  await call(buyer, "/api/p2p/orders/1/paid", {})
+  await call(service, buyer, "/api/p2p/buy", await list(service, seller))
+  await call(service, buyer, "/api/p2p/orders/1/paid", {})
 
   for (const { page } of [seller, buyer]) await openDeal(page, 1)
   for (const [{ page }, text] of [

@@ -70,11 +70,11 @@ export function P2PDesk({ wallet, onChanged, initialTab = "buy", initialDeal = n
     if (!made) return
     setLostAfter(null)
     openDeal(made.id)
-    // It takes its answer, or the next such purchase would get that one, and lead to this deal again.
-    const lost = openPayments<BuyRequest, BuyReply>("/api/p2p/buy").find(
-      ({ body }) => body.operator_id === made.operator.user.id && body.amount_rub === made.amount_rub,
-    )
-    lost?.repeat().catch(() => {})
+    // Or the next such purchase would get its answer, and lead to this deal again. Asking for that answer could buy a
+    // second time: the deal may have been made on another device.
+    for (const { body, forget } of openPayments<BuyRequest, BuyReply>("/api/p2p/buy")) {
+      if (body.operator_id === made.operator.user.id && body.amount_rub === made.amount_rub) forget()
+    }
   }, [made?.id])
 
   const isLoaded = data !== undefined

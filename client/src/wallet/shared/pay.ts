@@ -105,11 +105,20 @@ export interface OpenPayment<B, T> {
   isFresh: boolean
   /** The same request once more. */
   repeat(proof?: { auth_key: string }): Promise<T>
+  /** What it led to is known by other ways: the same payment from now on is a new one. */
+  forget(): void
 }
 
 export const openPayments = <B, T>(path: string): OpenPayment<B, T>[] =>
   Object.entries(presses.read()).flatMap(([name, press]) => {
     const [at, body] = JSON.parse(name) as [string, B]
     if (at !== path || isOlder(press, KEEP_MS)) return []
-    return [{ body, isFresh: !isOlder(press, AGAIN_MS), repeat: (proof) => send<T>(name, press, proof) }]
+    return [
+      {
+        body,
+        isFresh: !isOlder(press, AGAIN_MS),
+        repeat: (proof) => send<T>(name, press, proof),
+        forget: () => presses.keep(name, null),
+      },
+    ]
   })
