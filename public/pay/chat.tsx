@@ -69,7 +69,7 @@ function Attachment({ id, file }: FileMessage) {
   const press = () =>
     urlOf(id).then(
       (url) => download({ url, name }),
-      () => change({ error: new Error("Файл недоступен") }),
+      () => change({ error: "Файл недоступен" }),
     )
   return (
     <button type="button" class="file" onClick={press}>

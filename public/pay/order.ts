@@ -26,12 +26,12 @@ interface State {
   /** "Я перевёл деньги" was pressed, and nobody has answered yet. */
   marking: boolean
   loadError: string
-  /** Of the last action: it stays until the next. */
-  error?: Error
+  /** Of the last action: it stays until the next, or until the order has moved on. */
+  error: string
 }
 
 export const state: State = {
-  ...{ messages: [], outgoing: [], agreed: false, busy: false, marking: false, loadError: "" },
+  ...{ messages: [], outgoing: [], agreed: false, busy: false, marking: false, loadError: "", error: "" },
 }
 
 const watchers = new Set<() => void>()
@@ -44,6 +44,7 @@ export function change(more: Partial<State> = {}): void {
   for (const draw of watchers) draw()
 }
 
+const messageOf = (error: unknown) => (error as Error).message
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const AGAIN_MS = 2000
 
@@ -98,8 +99,7 @@ export async function load(): Promise<void> {
     if (mine !== edition) return
     if (state.view && state.view.order.status !== view.order.status) {
       forgetActions()
-      // What got no answer was done after all, or can't be done any more.
-      if (!(state.error instanceof Refusal)) state.error = undefined
+      state.error = ""
     }
     arrivedAt = performance.now()
     merge(view.messages)
@@ -111,7 +111,7 @@ export async function load(): Promise<void> {
     resume(view)
   } catch (error) {
     if (mine !== edition) return
-    change({ loadError: (error as Error).message })
+    change({ loadError: messageOf(error) })
   }
   plan()
 }
@@ -133,12 +133,12 @@ function resume({ order }: PayView) {
 /** Returns whether it was done. */
 export async function act(path: string, body: object = {}): Promise<boolean> {
   if (state.busy) return false
-  change({ busy: true, error: undefined })
+  change({ busy: true, error: "" })
   try {
     take(await post<PayReply>(path, body))
     return true
   } catch (error) {
-    change({ error: error as Error })
+    change({ error: messageOf(error) })
     return false
   } finally {
     change({ busy: false })
@@ -149,13 +149,13 @@ export async function act(path: string, body: object = {}): Promise<boolean> {
 /** Whoever has pressed it may leave, and pays twice or loses the money when nobody hears of it: it is repeated. */
 export async function markPaid(): Promise<void> {
   if (state.marking) return
-  change({ marking: true, error: undefined })
+  change({ marking: true, error: "" })
   while (state.view?.order.status === "awaiting_payment") {
     try {
       take(await post<PayReply>("/paid", {}))
     } catch (error) {
       if (error instanceof Refusal) {
-        change({ error })
+        change({ error: error.message })
         break
       }
       await pause(AGAIN_MS)
@@ -173,7 +173,7 @@ export async function accept({ user, version }: PayOperator): Promise<void> {
 }
 
 export function pick(picked?: PayOperator): void {
-  change({ picked, agreed: false, error: undefined })
+  change({ picked, agreed: false, error: "" })
   plan()
 }
 

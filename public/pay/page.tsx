@@ -156,7 +156,7 @@ const isUnderWay = ({ status }: PayOrder) => status === "awaiting_payment" || st
 
 function Content() {
   const { view, code, error, loadError } = state
-  const trouble = error?.message || loadError
+  const trouble = error || loadError
   if (!view) {
     return trouble ? (
       <section class="card end" role="alert">
