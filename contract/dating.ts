@@ -147,6 +147,8 @@ export interface DatingSwipe {
   kind: "like" | "pass" | "super"
   /** With a super-like. */
   message?: string
+  /** What its sender has agreed to pay: a free one may be used up by then. */
+  expected_price?: number
 }
 
 export interface DatingSwipeReply {

@@ -2,7 +2,7 @@ import type { DatingDeck, DatingReportReason, DatingSwipeReply, DatingUndoReply 
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import { type Service, shared } from "../base/service.ts"
-import { take } from "../people/balances.ts"
+import { coins, take } from "../people/balances.ts"
 import { cityFor } from "../people/people.ts"
 import {
   cardFor,
@@ -16,7 +16,16 @@ import {
   periodsOf,
 } from "./dating-cards.ts"
 import { makeMatch, refuse } from "./dating-intros.ts"
-import { type DatingPerson, datingPerson, datingStore, isAhead, priceOf, putSwipe, swipeOf } from "./dating-records.ts"
+import {
+  type DatingPerson,
+  datingPerson,
+  datingStore,
+  isAhead,
+  PRICES,
+  priceOf,
+  putSwipe,
+  swipeOf,
+} from "./dating-records.ts"
 
 const BATCH = 10
 const REASONS: DatingReportReason[] = ["spam", "scam", "fake", "underage", "nudity", "harassment", "other"]
@@ -62,11 +71,17 @@ export function datingDeck(app: Service) {
     const { day } = periodsOf(app)
     people.put({ ...person, likes: { of: day, used: person.likes.of === day ? person.likes.used + 1 : 1 } })
   }
-  const paySuper = (person: DatingPerson) => {
+  const paySuper = (person: DatingPerson, agreed: unknown) => {
     const { week } = periodsOf(app)
     if (limitsOf(app, person).free_supers_left > 0) {
       people.put({ ...person, supers: { of: week, used: person.supers.of === week ? person.supers.used + 1 : 1 } })
-    } else take(app, person.id, { sum: priceOf("superlike"), type: "charge", note: "Знакомства: суперлайк" })
+      return
+    }
+    if (agreed !== undefined && Number(agreed) < PRICES.superlike) {
+      const text = `Бесплатных суперлайков не осталось, теперь он стоит ${coins(priceOf("superlike"))}`
+      throw new Failure(409, text, "PRICE_CHANGED")
+    }
+    take(app, person.id, { sum: priceOf("superlike"), type: "charge", note: "Знакомства: суперлайк" })
   }
 
   http.post("/api/dating/swipe", ({ user, session, body }): DatingSwipeReply => {
@@ -89,7 +104,7 @@ export function datingDeck(app: Service) {
     checkMaySee(app, user.id, to)
     if (before?.kind === "super" || before?.kind === kind) return answer()
 
-    if (kind === "super") paySuper(person)
+    if (kind === "super") paySuper(person, body.expected_price)
     else payLike(person)
     putSwipe(app, user.id, to, { kind, message })
     const isLiked = ["like", "super"].includes(swipeOf(app, to, user.id)?.kind ?? "")

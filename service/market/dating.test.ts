@@ -216,9 +216,13 @@ test("a deck keeps its order, and costs what it says", async () => {
   expect((await purse(anna))[0]).toBe(99)
   const { limits } = await anna.call<DatingMe>("POST", "/api/dating/plus")
   expect(limits).toEqual({ likes_left: null, free_supers_left: 3 })
-  expect((await swipe(anna, third, "super")).limits?.free_supers_left).toBe(2)
+  expect((await swipe(anna, third, "super", { expected_price: 0 })).limits?.free_supers_left).toBe(2)
   expect((await purse(anna))[0]).toBe(93)
   expect([(await undo()).card?.user_id, (await undo()).card]).toEqual([first.id, undefined])
+
+  // The free ones were used on another device: "free" was agreed to, and nothing is taken.
+  const free = swipe(third, anna, "super", { expected_price: 0 })
+  await expect(free).rejects.toMatchObject({ code: "PRICE_CHANGED" })
 
   const poor = await newcomer("Сочи")
   for (let spent = 0; spent < 96; spent += 6) await poor.call("POST", "/api/dating/plus")

@@ -2,6 +2,7 @@ import type { DatingIntroReply, DatingProfile, DatingSwipeReply } from "@contrac
 import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import type { ApiError } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
@@ -17,6 +18,8 @@ interface Props {
   price: number
   freeLeft?: number
   onSent: (answer: DatingSwipeReply) => void
+  /** Nothing was sent: the free ones are used up. */
+  onPriceChanged: () => void
 }
 
 export function SuperLikeSheet({ open, ...rest }: Props) {
@@ -29,7 +32,7 @@ export function SuperLikeSheet({ open, ...rest }: Props) {
   )
 }
 
-function SuperLikeForm({ onClose, card, kind, price, freeLeft = 0, onSent }: Omit<Props, "open">) {
+function SuperLikeForm({ onClose, card, kind, price, freeLeft = 0, onSent, onPriceChanged }: Omit<Props, "open">) {
   const toast = useToast()
   const isMounted = useMounted()
   const to = card.user_id
@@ -38,7 +41,13 @@ function SuperLikeForm({ onClose, card, kind, price, freeLeft = 0, onSent }: Omi
 
   const sendSuper = async (message: string) => {
     const body = { to, kind, message: message || undefined }
-    const answer = await buy<DatingSwipeReply>("/api/dating/swipe", body, "Суперлайк")
+    const agreed = { expected_price: freeLeft > 0 ? 0 : price }
+    const answer = await buy<DatingSwipeReply>("/api/dating/swipe", body, "Суперлайк", agreed).catch(
+      (error: ApiError) => {
+        if (error.code === "PRICE_CHANGED") onPriceChanged()
+        throw error
+      },
+    )
     if (answer) toast(answer.match ? "💘 Матч!" : "⭐ Суперлайк отправлен", "success")
     return answer
   }

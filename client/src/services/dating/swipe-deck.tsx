@@ -176,6 +176,7 @@ export function SwipeDeck({ dating, onMatch, onOpenShop }: Props) {
             judged(sheet.card, answer)
             if (sheet.kind === "intro") void dating.reload()
           }}
+          onPriceChanged={() => void dating.reload()}
         />
       )}
       {sheet.kind === "report" && (

@@ -10,10 +10,10 @@ const NEWS = { on: ["dating:match", "dating:like", "dating:intro"] }
 
 export const fetchDatingMe = (signal?: AbortSignal) => api<DatingMe>("/api/dating/me", { signal })
 
-/** Pays, or offers to top up when the balance is short: nothing comes back then. */
-export async function buy<T>(path: string, body: object, reason: string): Promise<T | undefined> {
+/** Pays, or offers to top up when the balance is short: nothing comes back then. `agreed` as with `payOnce`. */
+export async function buy<T>(path: string, body: object, reason: string, agreed?: object): Promise<T | undefined> {
   try {
-    return await payOnce<T>(path, body)
+    return await payOnce<T>(path, body, agreed)
   } catch (error) {
     if (!isNeedVlm(error)) throw error
     needVlm(error, { reason })
