@@ -2,6 +2,7 @@ import type { OrderReply, P2PMessage, P2POrder, P2PRole } from "@contract/p2p.ts
 import { useEffect, useLayoutEffect, useRef, useState } from "react"
 import { useStore } from "zustand"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
@@ -142,6 +143,7 @@ interface DealProps extends OrderReply {
 function Deal({ order, role, messages, onReply, onMessage, onChanged }: DealProps) {
   const { id, status, dispute } = order
   const toast = useToast()
+  const isMounted = useMounted()
   const actions = useOrderActions({ id, onReply, onChanged })
   const isPressed = useStore(paidPresses, (ids) => ids.includes(id)) && status === "awaiting_payment"
   // The press may come from the page before a reload: its answer is told here all the same.
@@ -150,6 +152,8 @@ function Deal({ order, role, messages, onReply, onMessage, onChanged }: DealProp
     if (!isPressed) return
     pressPaid(id).then(
       (reply) => {
+        // Closed and opened again meanwhile, the deal would tell it twice.
+        if (!isMounted()) return
         onReply(reply)
         toast("Продавец получил уведомление", "success")
         onChanged?.()

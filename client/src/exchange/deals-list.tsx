@@ -1,5 +1,7 @@
 import type { P2POrder, P2POverview } from "@contract/p2p.ts"
+import { useEffect, useRef, useState } from "react"
 import { formatListTime } from "@/core/base/dates.ts"
+import { useNearby } from "@/core/hooks/use-nearby.ts"
 import { Empty, Icon } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import { DealLine } from "./deal-line.tsx"
@@ -36,8 +38,12 @@ export function sortedDeals({ orders, buys }: Pick<P2POverview, "orders" | "buys
   )
 }
 
+/** An old seller has thousands of deals: they are drawn as the person comes near them. */
+const STEP = 50
+
 export function P2PDealsList({ data, seen, onOpenDeal, onOpenAd, onlyDeals }: Props) {
   const { listing } = data
+  const [shown, setShown] = useState(STEP)
   const items = sortedDeals(data, onlyDeals)
   return (
     <>
@@ -58,7 +64,7 @@ export function P2PDealsList({ data, seen, onOpenDeal, onOpenAd, onlyDeals }: Pr
       )}
       {items.length > 0 ? (
         <div className="list">
-          {items.map(({ order, side }) => (
+          {items.slice(0, shown).map(({ order, side }) => (
             <DealRow
               key={`${side}${order.id}`}
               order={order}
@@ -70,6 +76,7 @@ export function P2PDealsList({ data, seen, onOpenDeal, onOpenAd, onlyDeals }: Pr
               }}
             />
           ))}
+          {items.length > shown && <End key={shown} onNear={() => setShown(shown + STEP)} />}
         </div>
       ) : (
         <Empty
@@ -84,6 +91,16 @@ export function P2PDealsList({ data, seen, onOpenDeal, onOpenAd, onlyDeals }: Pr
       )}
     </>
   )
+}
+
+function End({ onNear }: { onNear: () => void }) {
+  const mark = useRef<HTMLSpanElement>(null)
+  const isNear = useNearby(mark, 800, ".screen-body")
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once
+  useEffect(() => {
+    if (isNear) onNear()
+  }, [isNear])
+  return <span ref={mark} />
 }
 
 interface RowProps {
