@@ -6,7 +6,9 @@ function copyBySelection(text: string): boolean {
   field.value = text
   field.readOnly = true
   field.className = "unseen"
-  document.body.append(field)
+  // Outside an open dialog nothing can be selected.
+  const room = [...document.querySelectorAll("dialog[open]")].at(-1) ?? document.body
+  room.append(field)
   field.select()
   try {
     return document.execCommand("copy")

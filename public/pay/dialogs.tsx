@@ -42,7 +42,7 @@ export function viewPicture(shown: Picture | null): void {
 
 export function download({ url, name }: Picture): void {
   const link = document.createElement("a")
-  Object.assign(link, { href: url, download: name })
+  Object.assign(link, { href: url, download: name || "file" })
   link.click()
   if (!isEmbedded) return
   setTimeout(async () => {

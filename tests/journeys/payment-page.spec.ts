@@ -90,6 +90,15 @@ test("in a shop's frame without storage a customer pays over a line that fails a
   await expect(frame.getByText("Вот чек")).toHaveCount(1)
   await expect(frame.getByPlaceholder("Сообщение")).toHaveValue("Перевела в 12:40")
 
+  // Where the shop forbids downloads, the page's address leads on. Its frame has no clipboard of its own.
+  await frame.getByTitle("Открыть").click()
+  await press("Сохранить")
+  await press("Скопировать ссылку")
+  await press("Закрыть")
+  await frame.getByPlaceholder("Сообщение").selectText()
+  await page.keyboard.press("Control+V")
+  await expect(frame.getByPlaceholder("Сообщение")).toHaveValue(/\/pay\/\w+$/)
+
   // On the phone it goes on with the code.
   const phone = await (await browser.newContext()).newPage()
   await phone.goto(address.pathname)
