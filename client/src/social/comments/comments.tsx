@@ -11,7 +11,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
-import { Avatar, askConfirm, Icon, IconBtn, PremiumStar, Sheet, Waiting } from "@/core/ui/kit.ts"
+import { Avatar, askConfirm, Empty, Icon, IconBtn, PremiumStar, Sheet, Waiting } from "@/core/ui/kit.ts"
 import css from "./comments.module.css"
 
 const GONE = "Удалённый аккаунт"
@@ -181,7 +181,7 @@ function Thread({ chat, postId }: Props) {
             Показать раньше
           </button>
         )}
-        {loaded && shown.length === 0 && <p className={css.empty}>Пока нет комментариев — напишите первый</p>}
+        {loaded && shown.length === 0 && <Empty text="Пока нет комментариев — напишите первый" />}
         {shown.map((comment) => {
           const { id, user, reply_to, created_at } = comment
           const quoted = reply_to ? listed.comments.get(reply_to) : undefined

@@ -87,7 +87,7 @@ export function HomeScreen({ activeId, actions, onOpenSettings }: Props) {
             <ChatList chats={shown} activeId={activeId} actions={actions} />
           </div>
         ) : tab.id !== "all" ? (
-          <p className={css.empty}>В этой папке пока пусто</p>
+          <Empty icon="folder" text="В этой папке пока пусто" />
         ) : (
           archived.length === 0 && (
             <div className={css.chats}>

@@ -1,7 +1,7 @@
 import type { User } from "@contract/user.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
+import { Avatar, Empty, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { hideStoryAuthor, loadStories } from "./feed.ts"
 
 /** Whose stories the person doesn't see, with a way back. */
@@ -16,12 +16,13 @@ export function HiddenStoriesSheet({ onClose }: { onClose: () => void }) {
   return (
     <Sheet open title="Скрытые истории" onClose={onClose}>
       {!data && <Waiting error={error} onRetry={reload} />}
-      {data?.length === 0 && <p className="hint">Вы ничьи истории не скрывали</p>}
+      {data?.length === 0 && <Empty icon="eyeOff" text="Вы ничьи истории не скрывали" />}
       {data && data.length > 0 && (
         <div className="list">
           {data.map((user) => (
             <Row
               key={user.id}
+              left={<Avatar user={user} size={38} />}
               title={user.display_name}
               sub={`@${user.username}`}
               right={

@@ -1,6 +1,6 @@
 import type { Story } from "@contract/stories.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { Avatar, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
+import { Avatar, Empty, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
 import { loadStoryViews } from "./feed.ts"
 import { timeAgo } from "./story-payload.ts"
 
@@ -11,7 +11,7 @@ export function StoryViewsSheet({ story, onClose }: { story: Story; onClose: () 
   return (
     <Sheet open title={title} className="over-viewer" onClose={onClose}>
       {!data && <Waiting error={error} onRetry={reload} />}
-      {data?.views.length === 0 && <p className="hint">Пока никто не посмотрел</p>}
+      {data?.views.length === 0 && <Empty icon="eye" text="Пока никто не посмотрел" />}
       {data && data.views.length > 0 && (
         <div className="list">
           {data.views.map(({ user, viewed_at, reaction }) => (

@@ -2,7 +2,7 @@ import type { User } from "@contract/user.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import type { Load } from "@/core/hooks/use-load.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Avatar, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
+import { Avatar, Empty, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
 import { peerName } from "@/core/ui/person.ts"
 
 interface Props {
@@ -21,7 +21,9 @@ export function BlocklistSheet({ blocks: { data, error, reload }, onClose }: Pro
           ))}
         </div>
       )}
-      {data?.length === 0 && <p className="hint">Здесь пусто. Заблокировать можно в чате: меню ⋮ → «Заблокировать».</p>}
+      {data?.length === 0 && (
+        <Empty icon="ban" text="Здесь пусто. Заблокировать можно в чате: меню ⋮ → «Заблокировать»." />
+      )}
       <p className="hint">
         Заблокированные не могут писать, звонить и создавать с вами чаты. Они об этом не узнают — сообщения просто не
         доходят.
