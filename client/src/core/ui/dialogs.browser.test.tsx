@@ -33,6 +33,13 @@ test("yes, no, Escape and the backdrop answer a question; one that is displaced 
   await userEvent.keyboard("{Escape}")
   expect(await last).toBe(false)
 
+  const gone = new AbortController()
+  const needless = askConfirm({ title: "Вы оплатили?", until: gone.signal })
+  await expect.element(page.getByText("Вы оплатили?")).toBeVisible()
+  gone.abort()
+  expect(await needless).toBe(false)
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+
   const beside = askText({})
   await expect.poll(() => document.querySelector(".sheet-backdrop")).not.toBeNull()
   document.querySelector<HTMLElement>(".sheet-backdrop")!.click()

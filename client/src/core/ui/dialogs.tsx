@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react"
+import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useId, useRef, useState } from "react"
 import { desktopBridge } from "../base/platform.ts"
 import { Backdrop } from "./backdrop.tsx"
 import { cls } from "./cls.ts"
@@ -18,6 +18,8 @@ export interface ConfirmQuestion {
   alert?: boolean
   /** An address from outside has led to this question. */
   outside?: boolean
+  /** Then nobody needs the answer: what it was about has left the screen. */
+  until?: AbortSignal
 }
 
 export interface TextQuestion extends ConfirmQuestion {
@@ -66,6 +68,10 @@ export function askText(options: TextQuestion): Promise<string | null> {
 export function DialogHost() {
   const [request, setRequest] = useState<DialogRequest | null>(null)
   const shown = useRef<DialogRequest | null>(null)
+  const close = useCallback(() => {
+    shown.current = null
+    setRequest(null)
+  }, [])
 
   useEffect(() => {
     const show = (next: DialogRequest) => {
@@ -73,6 +79,11 @@ export function DialogHost() {
       cancel(shown.current)
       shown.current = next
       setRequest(next)
+      next.until?.addEventListener("abort", () => {
+        if (shown.current !== next) return
+        close()
+        cancel(next)
+      })
     }
     host = show
     return () => {
@@ -80,13 +91,9 @@ export function DialogHost() {
       cancel(shown.current)
       shown.current = null
     }
-  }, [])
+  }, [close])
 
   if (!request) return null
-  const close = () => {
-    shown.current = null
-    setRequest(null)
-  }
   return <Question key={request.key} request={request} onDone={close} />
 }
 
