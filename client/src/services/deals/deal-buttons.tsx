@@ -3,6 +3,7 @@ import { useEffect, useState } from "react"
 import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Confirm } from "@/core/ui/kit.ts"
+import { writtenGoods } from "./deal-goods.tsx"
 import { isActiveDeal } from "./deal-status.ts"
 import css from "./deals.module.css"
 import type { DealAct } from "./use-deal-act.ts"
@@ -62,7 +63,11 @@ export function DealButtons({ deal, busy, act }: Props) {
   const [isDisputing, setDisputing] = useState(false)
   const isFresh = useJustChanged(status)
   const { forward, back } = stepsOf(deal)
-  const press = ({ action }: Step) => void act(`/api/vlm/escrow/${id}/${action}`)
+  const press = ({ action }: Step) => {
+    // Once the work is done there is no place for goods any more: the buyer would never get what is written there.
+    const secret = action === "delivered" && writtenGoods(id)
+    void (secret ? act(`/api/deals/${id}/secret`, { secret }) : act(`/api/vlm/escrow/${id}/${action}`))
+  }
 
   if (role === "arbiter") return status === "disputed" ? <Decision deal={deal} busy={busy} act={act} /> : null
   if (!isActiveDeal(status)) return null

@@ -21,6 +21,9 @@ const typedGoods = new Map<number, string>()
 onAccountWipe(() => typedGoods.clear())
 askBeforeLoss(() => typedGoods.size > 0)
 
+/** Empty: the seller has written none. */
+export const writtenGoods = (dealId: number) => typedGoods.get(dealId)?.trim() ?? ""
+
 /** A key, a password or the like that the deal is about. */
 export function DealGoods({ deal, busy, act }: Props) {
   const { id, role, status, milestones, has_secret, secret_revealed_at } = deal

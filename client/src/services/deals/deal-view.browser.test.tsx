@@ -12,6 +12,7 @@ import { ToastProvider } from "@/core/ui/kit.ts"
 import { newPerson } from "../../../../tests/harness/people.ts"
 import { DealButtons } from "./deal-buttons.tsx"
 import { DealChecklist } from "./deal-checklist.tsx"
+import { DealGoods } from "./deal-goods.tsx"
 
 async function newDeal(): Promise<EscrowDeal> {
   const [buyer, seller] = await Promise.all([newPerson(getBase()), newPerson(getBase())])
@@ -43,6 +44,20 @@ test("a press that meant what was there before neither cancels nor pays", async 
   expect(act.mock.calls).toEqual([[`/api/vlm/escrow/${deal.id}/release`]])
   press()
   expect(act).toHaveBeenCalledOnce()
+})
+
+test("goods that the seller has written down go to the buyer with «Выполнено»", async () => {
+  const deal: EscrowDeal = { ...(await newDeal()), role: "seller", status: "accepted" }
+  const act = vi.fn(async () => true)
+  await render(
+    <ToastProvider>
+      <DealGoods deal={deal} busy={false} act={act} />
+      <DealButtons deal={deal} busy={false} act={act} />
+    </ToastProvider>,
+  )
+  await page.getByLabelText("Цифровой товар").fill("AAAA-1111 ")
+  await page.getByRole("button", { name: "Выполнено", exact: true }).click()
+  expect(act.mock.calls).toEqual([[`/api/deals/${deal.id}/secret`, { secret: "AAAA-1111" }]])
 })
 
 test("of two quick ticks both stay", async () => {
