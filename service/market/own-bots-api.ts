@@ -113,12 +113,16 @@ export function botApi(app: Service) {
 
   const ask = async ({ params, query, body }: OpenCall): Promise<Response> => {
     const hash = hashOfToken(params.bot!.slice("bot".length))
-    const bot = table.find(({ token_hash, telegram }) => token_hash === hash || telegram?.token_hash === hash)
+    const findBot = () => table.find((own) => own.token_hash === hash || own.telegram?.token_hash === hash)
+    const bot = findBot()
     const name = params.method!.toLowerCase()
     try {
       if (!bot) throw new Refusal(401, "Unauthorized")
       if (!Object.hasOwn(methods, name)) throw new Refusal(404, "Not Found: method not found")
-      return Response.json({ ok: true, result: await methods[name]!(bot, { ...query, ...body }) })
+      const result = await methods[name]!(bot, { ...query, ...body })
+      // It may have waited: a token that was taken back meanwhile must open nothing.
+      if (findBot()?.id !== bot.id) throw new Refusal(401, "Unauthorized")
+      return Response.json({ ok: true, result })
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
       const { code, message } = error

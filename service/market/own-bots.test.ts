@@ -50,8 +50,13 @@ test("a bot hears what is written to it and answers, once for each message", asy
 
 test("only the newest token opens the bot, and only its owner changes it", async () => {
   const { bot, token } = await anna.call<BotCreatedReply>("POST", "/api/bots", NEW)
+  const { chat } = await boris.call("POST", "/api/chats/direct", { user_id: bot.id })
+  const waiting = ask(token, "getUpdates", { offset: 2, timeout: 50 })
+  // Answered after the other has begun to wait.
+  await ask(token, "getMe")
   const next = await anna.call<BotTokenReply>("POST", `/api/bots/${bot.id}/rotate-token`)
-  expect(await ask(token, "getMe")).toMatchObject({ status: 401, ok: false })
+  await boris.say(chat, { type: "text", content: "Мой адрес: Тула, Садовая, 5" })
+  expect([await waiting, await ask(token, "getMe")]).toMatchObject([{ status: 401 }, { status: 401, ok: false }])
   expect(await ask(next.token, "getMe")).toMatchObject({ result: { is_bot: true, username: "shop_bot" } })
   for (const [method, path] of [
     ["PATCH", ""],

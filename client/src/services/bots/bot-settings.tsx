@@ -33,10 +33,14 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
   const path = `/api/bots/${bot.id}`
   const once = useOneEffect()
 
-  const [change, busy] = useAction(async (request: () => Promise<BotReply>, done: string) => {
+  const apply = async (request: () => Promise<BotReply>, done: string) => {
     setBot((await request()).bot)
     if (done) toast(done, "success")
-  })
+  }
+  const [change, isChanging] = useAction(apply)
+  // Its own: a photo is ready some time after it was picked, and must not get lost because something is being saved.
+  const [changePhoto, isPhotoChanging] = useAction(apply)
+  const busy = isChanging || isPhotoChanging
   const patch = (body: object) =>
     inPage(() => void change(() => api<BotReply>(path, { method: "PATCH", body }), "Сохранено"))
   const attach = async () => {
@@ -59,12 +63,12 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
   return (
     <Sheet open tall title={`@${bot.username}`} onClose={onClose}>
       <div className={css.form}>
-        <div className={css.photo}>
+        <div className={css.photo} inert={isPhotoChanging}>
           <PhotoPicker
             title="Сменить фото"
             photo={null}
             size={72}
-            onPick={(photo) => void change(() => sendBotPhoto(bot.id, photo), "Фото обновлено")}
+            onPick={(photo) => void changePhoto(() => sendBotPhoto(bot.id, photo), "Фото обновлено")}
             caption={
               <>
                 <Icon name="camera" size={16} />
@@ -78,7 +82,9 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
             <button
               type="button"
               disabled={busy}
-              onClick={() => void change(() => api<BotReply>(`${path}/avatar`, { method: "DELETE" }), "Фото удалено")}
+              onClick={() =>
+                void changePhoto(() => api<BotReply>(`${path}/avatar`, { method: "DELETE" }), "Фото удалено")
+              }
             >
               Удалить фото
             </button>

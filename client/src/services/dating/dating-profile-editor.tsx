@@ -116,7 +116,11 @@ function Photos({ dating }: { dating: Dating }) {
         form.set("photo", await compressPhoto(file))
         return form
       },
-    )
+    ).catch((error) => {
+      // It may be there all the same: whoever doesn't see it picks it again.
+      void change(() => fetchDatingMe()).catch(() => {})
+      throw error
+    })
     // An upload takes its time: what was changed meanwhile is not in its answer.
     await change(async (now) => (now === before ? me : fetchDatingMe()))
     toast("Фото добавлено", "success")

@@ -120,6 +120,26 @@ test("two who come back wait one after the other, as long as they are looked for
   await isShown("К")
 })
 
+test("photos that were put in order on another device can be moved with the next press", async () => {
+  me.photos = [{ id: "a" }, { id: "b" }]
+  const elsewhere = { ...me, photos: [{ id: "b" }, { id: "c" }] }
+  const orders: unknown[] = []
+  service["POST /api/dating/photos/order"] = ({ body }) => {
+    const { ids } = body as { ids: string[] }
+    orders.push(ids.join(""))
+    if (ids.includes("a")) throw new Error("Фото уже другие — попробуйте ещё раз")
+    return { ...elsewhere, photos: ids.map((id) => ({ id })) }
+  }
+  await show()
+  await button("Анкета").click()
+  await expect.element(button("Раньше").nth(1)).toBeVisible()
+  me = elsewhere
+  await button("Раньше").nth(1).click()
+  await expect.element(page.getByText("Фото уже другие")).toBeVisible()
+  await button("Раньше").nth(1).click()
+  await expect.poll(() => orders).toEqual(["ba", "cb"])
+})
+
 test("quick changes of the own card all hold, however slow the first answer is", async () => {
   me.photos = [{ id: "a" }, { id: "b" }, { id: "c" }]
   // The first answer would come last.

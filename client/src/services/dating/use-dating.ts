@@ -57,7 +57,9 @@ export function useDating() {
         setMe(next)
         return next
       })
-      line.current = mine.catch(() => {})
+      // Things stand differently from what was known, or the answer was lost after it took effect.
+      const lookAgain = async () => setMe(await fetchDatingMe())
+      line.current = mine.catch(lookAgain).catch(() => {})
       return mine
     },
     [setMe],
