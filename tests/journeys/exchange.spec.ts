@@ -142,6 +142,20 @@ test("a purchase that never arrived isn't made once the person has bought on ano
   expect((await call<P2POverview>(service, buyer, "/api/p2p")).buys).toHaveLength(1)
 })
 
+test("a question about one deal doesn't stay over another that a notice leads to", async ({ person, service }) => {
+  const [seller, buyer] = [await person("Вера"), await person("Борис")]
+  const { page } = buyer
+  const request = await list(service, seller)
+  for (let count = 0; count < 2; count++) await call(service, buyer, "/api/p2p/buy", request)
+  await openDeal(page, 1)
+  await press(page, "Отменить сделку")
+  await expect(page.getByRole("dialog", { name: "Отменить сделку?" })).toBeVisible()
+  await call(service, seller, "/api/p2p/orders/2/confirm", {})
+  await page.getByRole("button", { name: /^Сделка #2 завершена/ }).click()
+  await expect(page.getByText(/зачислены на ваш баланс/)).toBeVisible()
+  await expect(page.getByRole("dialog")).toBeHidden()
+})
+
 test("a moderator whom the two have called decides on what both have shown", async ({ person, browser, service }) => {
   const [seller, buyer] = [await person("Вера"), await person("Борис")]
   await call(service, buyer, "/api/p2p/buy", await list(service, seller))

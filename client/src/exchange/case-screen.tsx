@@ -2,6 +2,7 @@ import type { CaseDecision, P2PCaseInfo } from "@contract/p2p.ts"
 import { type ReactNode, useEffect, useRef, useState } from "react"
 import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useGone } from "@/core/hooks/use-gone.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
@@ -288,6 +289,7 @@ const REVIEWS = [
 function Verdict({ order, onChanged }: Pick<CaseProps, "order" | "onChanged">) {
   const toast = useToast()
   const once = useOneEffect()
+  const gone = useGone()
   const [note, setNote] = useDraft(`p2p_case_${order.id}`)
   const [suspend_operator, setSuspend] = useState(false)
   const [block_customer, setBlock] = useState(false)
@@ -306,10 +308,11 @@ function Verdict({ order, onChanged }: Pick<CaseProps, "order" | "onChanged">) {
   })
   const decideCase = async (action: CaseDecision["action"]) => {
     const decision: CaseDecision = { action, note, suspend_operator, block_customer }
-    if (await askConfirm(decisionQuestion(order, decision))) await send("decide", decision, "Решение принято")
+    const question = { ...decisionQuestion(order, decision), until: gone() }
+    if (await askConfirm(question)) await send("decide", decision, "Решение принято")
   }
   const review = async (path: string, title: string) => {
-    if (await askConfirm({ title, confirmLabel: "Да" })) await send(path, { note }, "Готово")
+    if (await askConfirm({ title, confirmLabel: "Да", until: gone() })) await send(path, { note }, "Готово")
   }
 
   const noteField = (label: string, placeholder?: string) => (

@@ -1,6 +1,7 @@
 import type { ListingReply, P2PListing, P2POrder } from "@contract/p2p.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useGone } from "@/core/hooks/use-gone.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm, Toggle, useToast } from "@/core/ui/kit.ts"
 import { isActiveDeal } from "./order-texts.ts"
@@ -35,6 +36,7 @@ interface CloseProps {
 /** Takes the listing down, once nothing of it is in a deal. */
 export function CloseListing({ orders, disabled, onClosed }: CloseProps) {
   const toast = useToast()
+  const gone = useGone()
   const active = orders.filter(isActiveDeal).length
   const [close, busy] = useAction(async () => {
     const question = {
@@ -42,6 +44,7 @@ export function CloseListing({ orders, disabled, onClosed }: CloseProps) {
       text: "Остаток замороженных монет сразу вернётся на баланс.",
       confirmLabel: "Снять",
       danger: true,
+      until: gone(),
     }
     if (!(await askConfirm(question))) return
     const { listing } = await api<ListingReply>("/api/p2p/listing/close", { method: "POST" })

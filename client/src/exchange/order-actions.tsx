@@ -3,7 +3,7 @@ import { useState } from "react"
 import { readDraft, writeDraft } from "@/conversation/shared/drafts.ts"
 import { draftKey } from "@/conversation/shared/use-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { useGone } from "@/core/hooks/use-gone.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { getAccountId } from "@/core/net/session.ts"
@@ -127,7 +127,8 @@ interface Options {
 export function useOrderActions({ id, onReply, onChanged }: Options) {
   const toast = useToast()
   const once = useOneEffect()
-  const isMounted = useMounted()
+  /** Over another deal, which a tapped notice can open, a question would be taken for that one's. */
+  const gone = useGone()
 
   /** The action that is on its way, or was last: a silent connection can take a minute. */
   const [last, setLast] = useState<OrderAction | null>(null)
@@ -152,18 +153,19 @@ export function useOrderActions({ id, onReply, onChanged }: Options) {
   }
 
   const start = async (action: OrderAction, { ask, askNote, done }: Step) => {
-    if (ask && !(await askConfirm(ask))) return
+    if (ask && !(await askConfirm({ ...ask, until: gone() }))) return
     // It is told until the service has heard it, also from the next page.
     if (action === "pay") return void pressPaid(id).catch(() => {})
     if (!askNote) return void runOrderAction(action, {}, done)
     // The words stay until they have arrived: the question may be closed by a tap beside it.
     const key = draftKey(`p2p_${action}_${id}`, getAccountId() ?? 0)
     const onType = (text: string) => writeDraft(key, text || null)
-    const askForNote = () => askText({ multiline: true, ...askNote, initial: readDraft(key) ?? "", onType })
+    const askForNote = () =>
+      askText({ multiline: true, ...askNote, initial: readDraft(key) ?? "", onType, until: gone() })
     let note = await askForNote()
     // After a failure it is asked again.
     while (note !== null && !(await runOrderAction(action, { note }, done))) {
-      if (!(await isStillAllowed(action)) || !isMounted()) return
+      if (!(await isStillAllowed(action)) || gone().aborted) return
       note = await askForNote()
     }
     if (note !== null) onType("")
