@@ -1,13 +1,15 @@
 import type { Chat } from "@contract/chat.ts"
 import type { RubDeposit } from "@contract/deposits.ts"
+import type { User } from "@contract/user.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import type { ReactNode } from "react"
 import { beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { createStore } from "zustand/vanilla"
-import { dropKeys } from "@/core/base/storage.ts"
+import { dropKeys, findKeys } from "@/core/base/storage.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
+import { clearSession, saveSession } from "@/core/net/session.ts"
 import { AppContext } from "@/core/session/use-app.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
 import { CardFields } from "./deposit/card-fields.tsx"
@@ -75,6 +77,25 @@ test("money goes to whom the question names", async () => {
   await expect.element(page.getByText("Это boriska · @boriska")).toBeVisible()
   await button("Перевести").last().click()
   await expect.poll(() => posted).toMatchObject([{ to: "boriska", amount: 20 }])
+})
+
+test("a payment that fails after the sign-out leaves nothing on the device", async () => {
+  saveSession({ user: { id: 1 } as User })
+  let fail = (_: Error) => {}
+  const lost = new Promise<object>((_, failed) => {
+    fail = failed
+  })
+  answers.set("/api/vlm/wallet", wallet(20))
+  answers.set("/api/vlm/transfer", lost)
+  await draw(<SendSheet open to={person("boris").user} onClose={() => {}} />)
+  await page.getByLabelText("Сумма").fill("5")
+  await button("Перевести 5 USDT VLM").click()
+  await button("Перевести").last().click()
+  await expect.poll(() => posted).toHaveLength(1)
+  clearSession()
+  fail(new TypeError("offline"))
+  await expect.element(button("Перевести 5 USDT VLM")).toBeEnabled()
+  expect(findKeys(/^vm_draft_/)).toEqual([])
 })
 
 test("both presses of a double click pay once, though the first was answered between them", async () => {
