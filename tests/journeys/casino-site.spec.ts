@@ -48,6 +48,8 @@ test("a friend's promo code leads to a wheel, games and a payout; the next one o
   await page.getByLabel("Я принимаю").check()
   await page.getByLabel("Я не робот").check()
   await button(page, "Создать аккаунт").click()
+  // The sign-in doesn't wait long for it.
+  await page.evaluate(() => navigator.serviceWorker.ready)
   const subscribed = page.waitForResponse("**/api/push/token")
   await button(page, "Я сохранил код").click()
   await acceptRules(page)
