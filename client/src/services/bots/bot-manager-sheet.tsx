@@ -110,9 +110,14 @@ export function BotManagerSheet({ onClose, onOpenChat }: Props) {
 
       {making === "new" && (
         <CreateBotSheet
+          once={once}
           photo={photo}
           onPhoto={setPhoto}
-          onClose={() => setMaking(null)}
+          onClose={() => {
+            setMaking(null)
+            // It may be there although nobody was told.
+            void reload()
+          }}
           onCreated={(made) => {
             setToken(made)
             setMaking(null)

@@ -1,7 +1,7 @@
 import type { BotCreatedReply, BotRecord } from "@contract/own-bots.ts"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
+import type { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
@@ -17,6 +17,8 @@ export interface NewToken {
 }
 
 interface Props {
+  /** Outlives the sheet: closed after a lost answer and opened again, it still makes one bot. */
+  once: ReturnType<typeof useOneEffect>
   photo: File | null
   onPhoto: (photo: File) => void
   onClose: () => void
@@ -30,12 +32,11 @@ export async function sendBotPhoto(id: number, photo: File): Promise<{ bot: BotR
 }
 
 /** What is typed stays until the bot is made. */
-export function CreateBotSheet({ photo, onPhoto, onClose, onCreated }: Props) {
+export function CreateBotSheet({ once, photo, onPhoto, onClose, onCreated }: Props) {
   const toast = useToast()
   const [typed, change, drop] = useFormDraft<{ name: string; username: string; about: string }>("bot")
   const form = { name: "", username: "", about: "", ...typed }
   const name = form.name.trim()
-  const once = useOneEffect()
   const [create, busy] = useAction(async () => {
     const body = { username: form.username.trim(), name, about: form.about.trim() || undefined }
     const { bot, token } = await once(body, (idemKey) =>
