@@ -77,7 +77,7 @@ async function readBody(request: Request, limit: number): Promise<Pick<OpenCall,
   const type = request.headers.get("content-type") ?? ""
   const bytes = await readBytes(request, limit)
   if (type.startsWith("application/octet-stream")) return { body: {}, form: null, bytes }
-  if (type.startsWith("multipart/form-data")) {
+  if (/^(multipart\/form-data|application\/x-www-form-urlencoded)/.test(type)) {
     try {
       const form = await new Response(bytes, { headers: { "content-type": type } }).formData()
       return { body: {}, form, bytes: null }

@@ -83,7 +83,7 @@ export function botApi(app: Service) {
     }),
     deletewebhook(bot, { drop_pending_updates }) {
       table.put(Object.assign(bot, { webhook_url: "", webhook_secret: "" }))
-      if (drop_pending_updates === true) for (const { id } of updatesOf(bot.id)) updates.remove(id)
+      if (/^true$/i.test(String(drop_pending_updates))) for (const { id } of updatesOf(bot.id)) updates.remove(id)
       return true
     },
     async getupdates(bot, { offset, limit, timeout }) {
@@ -111,7 +111,7 @@ export function botApi(app: Service) {
     },
   }
 
-  const ask = async ({ params, query, body }: OpenCall): Promise<Response> => {
+  const ask = async ({ params, query, body, form }: OpenCall): Promise<Response> => {
     const hash = hashOfToken(params.bot!.slice("bot".length))
     const findBot = () => table.find((own) => own.token_hash === hash || own.telegram?.token_hash === hash)
     const bot = findBot()
@@ -119,7 +119,7 @@ export function botApi(app: Service) {
     try {
       if (!bot) throw new Refusal(401, "Unauthorized")
       if (!Object.hasOwn(methods, name)) throw new Refusal(404, "Not Found: method not found")
-      const result = await methods[name]!(bot, { ...query, ...body })
+      const result = await methods[name]!(bot, { ...query, ...body, ...Object.fromEntries(form ?? []) })
       // It may have waited: a token that was taken back meanwhile must open nothing.
       if (findBot()?.id !== bot.id) throw new Refusal(401, "Unauthorized")
       return Response.json({ ok: true, result })

@@ -23,7 +23,9 @@ interface Update {
 
 /** As a bot's library asks. */
 async function ask<T>(token: string, method: string, fields?: object) {
-  const init = { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(fields ?? {}) }
+  const isForm = fields instanceof FormData || fields instanceof URLSearchParams
+  const json = { headers: { "content-type": "application/json" }, body: JSON.stringify(fields ?? {}) }
+  const init = { method: "POST", ...(isForm ? { body: fields } : json) }
   const response = await test_.app.http.hono.request(`/bot${token}/${method}`, init, { incoming: { socket: {} } })
   return { status: response.status, ...((await response.json()) as { ok: boolean; result: T; description?: string }) }
 }
@@ -46,6 +48,19 @@ test("a bot hears what is written to it and answers, once for each message", asy
   expect([update!.message.from.id, bots]).toEqual([my_id, []])
   expect(api_base).toMatch(/\/bot<token>\/$/)
   expect((await ask<Update[]>(token, "getUpdates", { offset: 3 })).result).toEqual([])
+})
+
+test("libraries that send forms are understood as well", async () => {
+  const { bot, token } = await anna.call<BotCreatedReply>("POST", "/api/bots", NEW)
+  const { chat } = await boris.call("POST", "/api/chats/direct", { user_id: bot.id })
+  await boris.say(chat, { type: "text", content: "Есть кроссовки?" })
+  const [update] = (await ask<Update[]>(token, "getUpdates", new URLSearchParams({ offset: "2" }))).result
+  const form = new FormData()
+  form.set("chat_id", String(update!.message.chat.id))
+  form.set("text", "Есть!")
+  expect(await ask(token, "sendMessage", form)).toMatchObject({ result: { text: "Есть!" } })
+  await ask(token, "deleteWebhook", new URLSearchParams({ drop_pending_updates: "True" }))
+  expect((await ask<Update[]>(token, "getUpdates")).result).toEqual([])
 })
 
 test("only the newest token opens the bot, and only its owner changes it", async () => {
