@@ -82,11 +82,11 @@ export function announceChat(app: Service, chat: ChatRecord) {
 }
 
 /** Keeps a change of the member's own view of the chat and shows it in all their tabs. */
-export function keepOwn(app: Service, member: MemberRecord, sessionId?: string): { chat: Chat } {
+export function keepOwn(app: Service, member: MemberRecord): { chat: Chat } {
   chatStore(app).members.put(member)
   const chat = chatFor(app, member)
   // A late read mark must not bring a deleted chat back into the list.
-  if (!member.hidden) app.sockets.sendTo(member.user_id, "chat:updated", () => chat, { exceptSession: sessionId })
+  if (!member.hidden) app.sockets.sendTo(member.user_id, "chat:updated", () => chat)
   return { chat }
 }
 

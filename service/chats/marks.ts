@@ -47,7 +47,7 @@ export function marks(app: Service) {
     if (unread.length) announce(app, chat, "message:read", () => event)
   }
 
-  http.post("/api/chats/:id{[0-9]+}/read", ({ user, session, params, body }) => {
+  http.post("/api/chats/:id{[0-9]+}/read", ({ user, params, body }) => {
     const entry = enterChat(app, user.id, params.id)
     const upTo = Number(body.up_to_message_id)
     if (!Number.isSafeInteger(upTo) || upTo < 1) throw badInput("Не указано сообщение")
@@ -58,13 +58,13 @@ export function marks(app: Service) {
       return void keepOwn(app, entry.me)
     }
     read(entry, upTo)
-    if (entry.me.read_to > before) keepOwn(app, entry.me, session.id)
+    if (entry.me.read_to > before) keepOwn(app, entry.me)
   })
 
-  http.post("/api/chats/:id{[0-9]+}/read-all", ({ user, session, params }): ChatReply => {
+  http.post("/api/chats/:id{[0-9]+}/read-all", ({ user, params }): ChatReply => {
     const entry = enterChat(app, user.id, params.id)
     read(entry, Number.MAX_SAFE_INTEGER)
-    return keepOwn(app, entry.me, session.id)
+    return keepOwn(app, entry.me)
   })
 
   sockets.on("delivered", ({ user, data }) => deliver(enterChat(app, user.id, data.chat_id), Number(data.id)))

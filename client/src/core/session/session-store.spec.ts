@@ -62,6 +62,15 @@ test("two people in two browsers exchange a sealed message", async ({ pair }) =>
 
   await write(boris.page, chatId, "Здравствуй, Анна")
   await reads(anna.page, chatId, "Здравствуй, Анна")
+
+  // Answered before it is marked as read, and both in another tab.
+  const tab = await openTab(boris.page)
+  await connected(tab)
+  await tab.evaluate(async (id) => {
+    const { id: up_to_message_id } = await window.vm.write(id, "ответ")
+    await window.vm.api(`/api/chats/${id}/read`, { method: "POST", body: { up_to_message_id } })
+  }, chatId)
+  await boris.page.waitForFunction((id) => window.vm.chat(id)?.unread === 0, chatId)
 })
 
 test("the list is there before the network, and catches up when the service is back", async ({ pair, service }) => {
