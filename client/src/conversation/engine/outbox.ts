@@ -279,9 +279,10 @@ async function sendWaiting(chatId: number, kind: OutboxItem["kind"], before?: nu
       return true
     }
     try {
-      const isDone = await (kind === "form" ? withClaim(item.client_id, send) : send())
+      // Whoever was pressed for sends all before it, also what has failed in this moment and is still claimed.
+      const isDone = await (kind === "form" && !before ? withClaim(item.client_id, send) : send())
       // Somebody has just pressed for this one: what was written after it must not be faster.
-      if (!isDone && !before) return
+      if (!isDone) return
     } catch (error) {
       if (holdsLine(error)) throw error
     }
