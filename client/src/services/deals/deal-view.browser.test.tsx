@@ -30,6 +30,7 @@ test("a press that meant what was there before neither cancels nor pays", async 
       <DealButtons deal={{ ...deal, status }} busy={false} act={act} />
     </AppContext>
   )
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   const screen = await render(buttons("funded"))
   const cancel = page.getByRole("button", { name: "Отменить сделку" })
   const { left, top } = cancel.element().getBoundingClientRect()
@@ -39,6 +40,8 @@ test("a press that meant what was there before neither cancels nor pays", async 
   // The seller accepts just as the buyer cancels.
   await screen.rerender(buttons("accepted"))
   press()
+  vi.runAllTimers()
+  vi.useRealTimers()
   const pay = page.getByRole("button", { name: "Подтвердить получение" })
   await pay.click()
   expect(act.mock.calls).toEqual([[`/api/vlm/escrow/${deal.id}/release`]])
