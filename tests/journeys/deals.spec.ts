@@ -38,6 +38,7 @@ test("two people make deals and quarrel, the team decides, and no lost answer co
   await button(anna, "Зарезервировать 51,5 USDT VLM").click()
   await hasSaid(anna, LOST)
   await anna.getByLabel("Что покупаете").fill("Логотип и вывеска")
+  await anna.getByLabel("Название этапа 1").fill("Эскиз")
   await button(anna, "Зарезервировать 51,5 USDT VLM").click()
   await hasSaid(anna, "Сделка #1 уже создана — с прежними условиями")
   expect(await has(buyer)).toBe(48.5)

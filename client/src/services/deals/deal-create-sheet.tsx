@@ -47,6 +47,10 @@ interface Form {
 }
 
 const PATH = "/api/deals"
+/** To compare what was agreed to with what was made. */
+const termsOf = ({ title, terms, milestones = [] }: Pick<DealRequest, "title" | "terms" | "milestones">) =>
+  JSON.stringify([title, terms ?? "", milestones.map((stage) => [stage.title, stage.amount])])
+
 const stageNamed = (number: number): Stage => ({ title: `Этап ${number}`, amount: "" })
 const START: Form = {
   ...{ seller: "", template: "other", title: "", terms: "", amount: "", staged: false },
@@ -106,32 +110,29 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
   const changeStage = (at: number, next: Partial<Stage>) =>
     change({ stages: stages.map((stage, index) => (index === at ? { ...stage, ...next } : stage)) })
 
-  /** Without the words: whoever changes them after a lost answer still pays once. */
-  const payment: Pick<DealRequest, "seller" | "amount" | "milestones"> = {
-    seller: seller?.username ?? "",
-    amount: sum,
-    milestones: staged
-      ? stages.map((stage, index) => ({ title: stage.title.trim() || `Этап ${index + 1}`, amount: sums[index]! }))
-      : undefined,
-  }
+  /** Without the terms: whoever changes them after a lost answer still pays once. */
+  const payment: Pick<DealRequest, "seller" | "amount"> = { seller: seller?.username ?? "", amount: sum }
   const lacking = fee === null || sum < 1 || isUnanswered(PATH, payment) ? 0 : lackingOf(total, balance)
 
   const [create, busy] = useAction(async () => {
-    const words: Omit<DealRequest, keyof typeof payment> = {
+    const agreed: Omit<DealRequest, keyof typeof payment> = {
       title: title.trim(),
       terms: terms.trim() || undefined,
+      milestones: staged
+        ? stages.map((stage, index) => ({ title: stage.title.trim() || `Этап ${index + 1}`, amount: sums[index]! }))
+        : undefined,
       template: template === "other" ? undefined : template,
       checklist: chosen?.checklist.length ? chosen.checklist : undefined,
       chat_id: chatId,
       total_vlm: total,
     }
-    const { deal } = await payOnce<DealReply>(PATH, payment, words).catch((failure) => {
+    const { deal } = await payOnce<DealReply>(PATH, payment, agreed).catch((failure) => {
       // Premium may have ended since, and the fee is another one.
       void reload()
       void load.reload()
       throw failure
     })
-    if (deal.title === words.title && (deal.terms ?? "") === (words.terms ?? "")) {
+    if (termsOf(deal) === termsOf(agreed)) {
       toast(`Сделка #${deal.id} создана, ${fmtDealAmount(deal.amount + deal.fee)} у гаранта`, "success")
       drop({ template, title, terms, amount, staged, stages })
     } else {
