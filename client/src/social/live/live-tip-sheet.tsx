@@ -18,7 +18,8 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
   const [send, sending] = useAction(async () => {
     const sum = readSum(amount) ?? 0
     if (sum < 1) throw new Error(`Минимум 1 ${COIN}`)
-    await payOnce("/api/vlm/live-tip", { chat_id: chatId, amount: sum, text: text.trim() || undefined })
+    // Other words after a lost answer are no other payment.
+    await payOnce("/api/vlm/live-tip", { chat_id: chatId, amount: sum }, { text: text.trim() || undefined })
     onClose()
   })
   const balance = wallet?.balances?.VLM
