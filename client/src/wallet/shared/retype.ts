@@ -3,8 +3,11 @@
  * and whoever corrects one digit of a number types the next one behind the last.
  */
 export function retype(field: HTMLInputElement, format: (text: string) => string): string {
-  const caret = format(field.value.slice(0, field.selectionStart ?? field.value.length)).length
-  field.value = format(field.value)
-  field.setSelectionRange(caret, caret)
-  return field.value
+  const text = format(field.value)
+  if (text !== field.value) {
+    const caret = format(field.value.slice(0, field.selectionStart ?? field.value.length)).length
+    field.value = text
+    field.setSelectionRange(caret, caret)
+  }
+  return text
 }
