@@ -54,7 +54,14 @@ export const base64url = {
 
 export const newKey = () => randomBytes(32) as Bytes
 export const newSalt = () => base64.enc(randomBytes(16))
-export const publicKeyOf = (priv: Uint8Array) => x25519.getPublicKey(priv) as Bytes
+
+const publicKeys = new WeakMap<Uint8Array, Bytes>()
+/** Once for each key. The library's own way begins with a table of multiples, which holds a phone up for longer. */
+export function publicKeyOf(priv: Uint8Array): Bytes {
+  const pub = publicKeys.get(priv) ?? (x25519.getSharedSecret(priv, x25519.GuBytes) as Bytes)
+  publicKeys.set(priv, pub)
+  return pub
+}
 
 export function newKeyPair(): KeyPair {
   const priv = newKey()
