@@ -29,7 +29,7 @@ import {
   tryOpen,
   whenDeviceKeyOpens,
 } from "./key-store.ts"
-import { idb, transact } from "./local-db.ts"
+import { idb, type Store, transact } from "./local-db.ts"
 
 export type { ChatKeyRing } from "./key-store.ts"
 
@@ -120,15 +120,32 @@ function directRing(local: ChatKeyRing, opened: ChatKeyRing): ChatKeyRing {
   return ring
 }
 
+const readInOrder = runSerial()
+let nextRead: Promise<Map<number, ReturnType<typeof openRing>>> | undefined
+let asked: number[] = []
+
+/** What is asked for while a read runs is read together: each row of the chat list needs the key of its chat. */
+function readTogether(chatId: number): NonNullable<typeof nextRead> {
+  asked.push(chatId)
+  nextRead ??= readInOrder(() => {
+    const ids = asked
+    asked = []
+    nextRead = undefined
+    const read = async (kv: Store, chatKeys: Store) => {
+      const rings = ids.map((id): Promise<StoredRing | undefined> => chatKeys.get(id))
+      const deviceKey = await deviceKeyIn(kv)
+      return new Map((await Promise.all(rings)).map((ring, i) => [ids[i]!, openRing(ring, deviceKey)]))
+    }
+    return transact(["kv", "chatKeys"], read, "readonly")
+  })
+  return nextRead
+}
+
 async function localRing(chatId: number): Promise<ChatKeyRing> {
   const held = chatRings.get(chatId)
   if (held) return held
   await deviceKeyState()
-  const read = await transact(
-    ["kv", "chatKeys"],
-    async (kv, chatKeys) => openRing(await chatKeys.get(chatId), await deviceKeyIn(kv)),
-    "readonly",
-  )
+  const read = (await readTogether(chatId)).get(chatId)!
   if (read.direct) directChats.add(chatId)
   const ring = chatRings.get(chatId) ?? read.ring
   if (ring.size) chatRings.set(chatId, ring)

@@ -33,6 +33,7 @@ export const chatRings = new Map<number, ChatKeyRing>()
 
 let deviceKey: Bytes | null = null
 let identity: { priv: Bytes; pub: string } | null = null
+let loading: Promise<Uint8Array | null> | null = null
 let forgotten = 0
 let waiters: ((open: boolean) => void)[] = []
 const upkeep = new Set<() => Promise<unknown>>()
@@ -73,6 +74,8 @@ function wake(open: boolean): void {
 
 async function hold(key: Bytes): Promise<void> {
   deviceKey = key
+  // It may have begun before there was a key.
+  loading = null
   wake(true)
   const jobs = await Promise.allSettled([sealOldIdentity(), ...[...upkeep].map((job) => job())])
   for (const job of jobs) if (job.status === "rejected") console.warn("[keys]", job.reason)
@@ -235,6 +238,17 @@ export async function adoptIdentity(priv: Uint8Array, identityPub?: string | nul
 
 export async function loadIdentity(): Promise<Uint8Array | null> {
   if (identity) return identity.priv
+  // At a start everybody asks at once.
+  const load = loading ?? readIdentity()
+  loading = load
+  try {
+    return await load
+  } finally {
+    if (loading === load) loading = null
+  }
+}
+
+async function readIdentity(): Promise<Uint8Array | null> {
   const before = forgotten
   await deviceKeyState()
   const priv = await transact(
@@ -268,6 +282,7 @@ export const myIdentityPub = (): string | null => identity?.pub ?? null
 export function forgetKeys(): void {
   forgotten++
   identity = null
+  loading = null
   deviceKey = null
   chatRings.clear()
 }

@@ -377,6 +377,7 @@ export function releaseMediaUrl(id: number): void {
 }
 
 async function dropAll(ids: number[]): Promise<void> {
+  if (ids.length === 0) return
   for (const id of ids) {
     const shown = urls.get(id)
     if (shown) URL.revokeObjectURL(shown.url)
@@ -474,7 +475,7 @@ export async function dropDeletedMedia(chat: number, page: Pick<Message, "id">[]
   const range = IDBKeyRange.bound(infoKey(owner.pub, first), infoKey(owner.pub, last))
   const infos: MediaInfo[] = await transact(["media"], (media) => media.getAll(range), "readonly")
   const gone = infos.filter((info) => info.chat === chat && info.at < askedAt && !left.has(info.id))
-  if (gone.length) await dropAll(gone.map(({ id }) => id))
+  await dropAll(gone.map(({ id }) => id))
 }
 
 /** Only from the disk: what is on the screen stays there. Other accounts' files may be their only copies. */

@@ -6,7 +6,7 @@ import { decodeMessage } from "@/conversation/shared/decode.ts"
 import { previewText } from "@/conversation/shared/preview-text.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
-import { fetchChatKey, localChatKey, recordedChatKey } from "@/core/vault/chat-keys.ts"
+import { type ChatKey, fetchChatKey, localChatKey, recordedChatKey } from "@/core/vault/chat-keys.ts"
 
 const NO_KEY = "🔒 Сообщение"
 /** A device may lack many keys: asked for all at once, they would hold up everything else. */
@@ -36,15 +36,19 @@ function heldPreview(chatId: number, message: Message): string | undefined {
   return held?.message.id === message.id && held.message.content === message.content ? held.text : undefined
 }
 
-async function openPreview(chat: Chat, message: Message): Promise<string> {
-  for (const findKey of [localChatKey, recordedChatKey, fetchChatKey]) {
+/** Undefined when none of the keys opens the message. */
+async function openWith(
+  keys: ((chat: Chat) => Promise<ChatKey | null>)[],
+  chat: Chat,
+  message: Message,
+): Promise<string | undefined> {
+  for (const findKey of keys) {
     const found = decodeMessage(message, await findKey(chat))
     if (found.payload.t === "error") continue
     const text = previewText(found)
     opened.set(chat.id, { message, text })
     return text
   }
-  throw new Error("No key opens the message")
 }
 
 /**
@@ -70,7 +74,10 @@ export function useChatPreview(chat: Chat, last: Message | undefined): string | 
     const open = async () => {
       stopWaiting()
       try {
-        const text = await inTurn(async () => (current ? openPreview(chat, sealed) : ""))
+        const text =
+          (await openWith([localChatKey], chat, sealed)) ??
+          (await inTurn(async () => (current ? openWith([recordedChatKey, fetchChatKey], chat, sealed) : "")))
+        if (text === undefined) throw new Error("No key opens the message")
         if (current) show(text)
       } catch {
         if (!current) return
