@@ -1,5 +1,17 @@
 import type { Plugin } from "vite"
 
+/** What a signed-in client fetches by itself as soon as the chat list stands, in this order. */
+const NEXT = {
+  hosts: ["/stories-bar.tsx", "/device-setup-host.tsx", "/password-confirm-host.tsx"],
+  outbox: ["/engine/for-core.ts"],
+  chat: ["/screen/conversation-screen.tsx"],
+  soon: [
+    ...["/list-windows.tsx", "/chat-actions-sheet.tsx", "/people-picker.tsx", "/contacts-list.tsx"],
+    ...["/my-contact-sheet.tsx", "/settings-screen.tsx", "/call-host.tsx", "/legal-host.tsx"],
+    ...["/popup-ad-scheduler.tsx", "/login-approvals.tsx"],
+  ],
+}
+
 /**
  * What every start needs is one file; what the signed-in one and the sign-in form need besides are two more. Together
  * modules compress better by a sixth than in the many small files that they would lie in. A guest of the casino needs a
@@ -24,6 +36,12 @@ export function startChunks(): Plugin {
       for (const id of auth) if (id.includes("/src/core/") && !home.has(id)) chunkOf.set(id, "base")
       for (const id of reach("/site/casino-app.tsx")) if (chunkOf.has(id)) chunkOf.set(id, "base")
       for (const id of reach("/src/main.tsx")) chunkOf.set(id, "base")
+
+      // A guest of the casino has no chats.
+      const casino = reach(...all.filter((id) => id.includes("/src/casino/")))
+      for (const [name, screens] of Object.entries(NEXT)) {
+        for (const id of reach(...screens)) if (!chunkOf.has(id) && !casino.has(id)) chunkOf.set(id, name)
+      }
     },
     outputOptions: (options) => ({
       ...options,
