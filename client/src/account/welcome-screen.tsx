@@ -80,6 +80,12 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
   const [inviter] = useState(() => inviterName(invite))
   const apkLink = inviter ? apkReferralUrl(getBase(), inviter) : apkUrl()
 
+  /** The app for this device; where there is none, registering comes first. */
+  const main = onIphone
+    ? IOS_STORE_URL && "iphone"
+    : onWindows
+      ? setup !== false && "windows"
+      : apk !== false && "android"
   const hasApp = (!onIphone && apk !== false) || (!onAndroid && Boolean(IOS_STORE_URL))
 
   // Not before the file is known to be there: the visitor would land on an error page.
@@ -119,7 +125,7 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
               icon="windows"
               title="Скачать для Windows"
               sub="Windows 10 и 11 · обновляется само"
-              primary={onWindows}
+              primary={main === "windows"}
               onClick={downloadWindowsApp}
             />
           )}
@@ -128,7 +134,7 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
               icon="android"
               title="Скачать для Android"
               sub="APK · установка напрямую"
-              primary={!onWindows}
+              primary={main === "android"}
               href={apkLink}
               download="vellomirk.apk"
             />
@@ -138,12 +144,18 @@ export function WelcomeScreen({ invite, onContinue, onRegister = onContinue }: P
               icon="apple"
               title="Скачать для iPhone"
               sub="App Store · бесплатно"
-              primary={onIphone}
+              primary={main === "iphone"}
               href={IOS_STORE_URL}
               newWindow
             />
           )}
-          <Choice icon="user" title="Регистрация" sub="логин, пароль и почта" onClick={go(onRegister)} />
+          <Choice
+            icon="user"
+            title="Регистрация"
+            sub="логин, пароль и почта"
+            primary={!main}
+            onClick={go(onRegister)}
+          />
           <Choice icon="globe" title="Войти" sub="открыть аккаунт в браузере" onClick={go(onContinue)} />
           <Choice icon="play" title="Казино" sub="слоты, рулетка, краш · 18+" href="/casino" />
         </div>
