@@ -16,9 +16,9 @@ const MARKS = Array.from({ length: 12 }, (_, index) => index)
 
 export function DatingPhoto({ id, blur = false, watermark = true, alt = "" }: Props) {
   const username = useApp(({ user }) => user.username)
-  const { data, error } = useLoad(async () => ({ id, url: await fetchDatingPhoto(id) }), [id])
+  const { data, error, loading } = useLoad(async () => ({ id, url: await fetchDatingPhoto(id) }), [id])
   const url = knownDatingPhoto(id) ?? (data?.id === id ? data.url : undefined)
-  if (!url) return <span className={css.empty}>{error && "фото недоступно"}</span>
+  if (!url) return <span className={css.empty}>{error && !loading && "фото недоступно"}</span>
   return (
     <span className={css.photo}>
       <img
