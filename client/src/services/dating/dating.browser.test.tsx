@@ -118,6 +118,13 @@ test("two who come back wait one after the other, as long as they are looked for
   await button("Везде").click()
   await button("Сохранить").click()
   await isShown("К")
+  // The last of all can come back, too.
+  service["GET /api/dating/deck"] = () => ({ cards: [] })
+  back.push("К")
+  await pass("К")
+  await expect.element(page.getByText("Пока никого")).toBeVisible()
+  await button(/^Вернуть/).click()
+  await isShown("К")
 })
 
 test("photos that were put in order on another device can be moved with the next press", async () => {

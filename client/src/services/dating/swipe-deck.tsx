@@ -78,6 +78,7 @@ function useCards({ me, setLimits }: Dating) {
   return {
     top,
     next: cards.find((card) => card !== top),
+    hasSeen: seen.length > 0,
     error,
     loading,
     reload,
@@ -95,7 +96,7 @@ export function SwipeDeck({ dating, onMatch, onOpenShop }: Props) {
   const toast = useToast()
   const once = useOneEffect()
   const blockUser = useApp((app) => app.blockUser)
-  const { top, next, error, loading, reload, drop, bringBack } = useCards(dating)
+  const { top, next, hasSeen, error, loading, reload, drop, bringBack } = useCards(dating)
   const [sheet, setSheet] = useState<OpenSheet | null>(null)
   const { likes_left = null, free_supers_left = 0 } = me.limits ?? {}
   const open = (kind: OpenSheet["kind"]) => () => top && setSheet({ kind, card: top })
@@ -186,6 +187,11 @@ export function SwipeDeck({ dating, onMatch, onOpenShop }: Props) {
     </>
   )
 
+  const undoButton = (
+    <button type="button" title="Вернуть пропущенного (Знакомства+)" className={css.small} onClick={undo}>
+      <Icon name="undo" size={22} />
+    </button>
+  )
   if (!top) {
     if (loading || error) return <Waiting error={loading ? undefined : error} onRetry={reload} />
     return (
@@ -201,6 +207,7 @@ export function SwipeDeck({ dating, onMatch, onOpenShop }: Props) {
           <button type="button" className="btn ghost" onClick={onOpenShop}>
             🚀 Буст
           </button>
+          {hasSeen && <div className={css.actions}>{undoButton}</div>}
         </Empty>
         {sheets}
       </div>
@@ -241,9 +248,7 @@ export function SwipeDeck({ dating, onMatch, onOpenShop }: Props) {
         })}
       </div>
       <div className={css.actions} aria-busy={isBusy}>
-        <button type="button" title="Вернуть пропущенного (Знакомства+)" className={css.small} onClick={undo}>
-          <Icon name="undo" size={22} />
-        </button>
+        {undoButton}
         <button type="button" title="Пропустить" className={css.pass} onClick={press("pass")}>
           <Icon name="close" size={30} />
         </button>
