@@ -53,7 +53,8 @@ export function useRubQuote(methodKey: string, need: number) {
     type: (text: string) => draft.type({ text }),
     choose(next: Unit) {
       if (next === unit) return
-      draft.type({ unit: next, text: quote ? String(quote[next]) : text })
+      // As long as nobody knows what it comes to, the field is empty: the same digits would be another sum.
+      draft.type({ unit: next, text: quote ? String(quote[next]) : "" })
     },
     preset(rub: number) {
       draft.type({ unit: "rub", text: String(rub) })
