@@ -301,7 +301,8 @@ function Summary({ order, role }: { order: P2POrder; role: P2PRole }) {
   if (payer) add("Отправитель", payer)
   const seller = order.operator.user.username
   if (role === "customer" && seller) add("Продавец", `@${seller}`)
-  if (isSeller) add("Покупатель", order.buyer ? `@${order.buyer.username}` : "покупатель магазина")
+  const buyer = order.buyer?.username
+  if (isSeller) add("Покупатель", buyer ? `@${buyer}` : order.buyer ? "удалённый аккаунт" : "покупатель магазина")
   add("Создана", formatDealTime(order.created_at))
   return <Facts className={`card ${css.summary}`} of={facts} />
 }
