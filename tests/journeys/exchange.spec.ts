@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import type { P2POverview } from "../../contract/p2p.ts"
+import type { OrderReply, P2POverview } from "../../contract/p2p.ts"
 import { expect, hasSaid, loseAnswer, type Person, signIn, test } from "../harness/page.ts"
 import type { TestService } from "../harness/service.ts"
 
@@ -16,6 +16,17 @@ const walletOf = (page: Page) =>
     const headers = { Authorization: `Bearer ${sessionStorage.getItem("vm_access")}` }
     const { balances, frozen } = await (await fetch("/api/vlm/wallet", { headers })).json()
     return [balances.VLM, frozen]
+  })
+
+/** `loseAnswer` for a file, which a routed request would leave out. */
+const loseUpload = (page: Page) =>
+  page.evaluate(() => {
+    const { send } = XMLHttpRequest.prototype
+    XMLHttpRequest.prototype.send = function (body) {
+      XMLHttpRequest.prototype.send = send
+      this.onload = this.onerror
+      send.call(this, body)
+    }
   })
 
 /** What people do on other devices. */
@@ -79,12 +90,14 @@ test("strangers trade coins for roubles over a line that loses every answer", as
 
   // A receipt that got lost waits in the chat, with what was typed meanwhile.
   await openDeal(buys, 1)
-  await loseAnswer(buys, "**/messages")
+  await loseUpload(buys)
   await buys.getByLabel("Приложить чек перевода").setInputFiles("public/logo-mark-256.png")
   await expect(buys.getByText("не отправлено")).toBeVisible()
   await buys.getByPlaceholder("Сообщение").fill("Перевёл с карты Сбера")
   await press(buys, "Повторить")
   await expect(chat(buys).getByText("Перевёл с карты Сбера")).toBeVisible()
+  const { messages } = await call<OrderReply>(service, buyer, "/api/p2p/orders/1")
+  expect(messages.filter(({ file }) => file)).toHaveLength(1)
 
   await press(sells, /^Сделки/)
   await press(sells, /^Сделка #1 \d/)

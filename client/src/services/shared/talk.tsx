@@ -48,6 +48,8 @@ export function TalkMessage({ own, author, isJudge, text, file, path, note, time
 interface Waiting {
   once: ReturnType<typeof oneEffect>
   file?: File
+  /** What went out with the file at the last try. */
+  words?: string
 }
 const waitingIn = new Map<string, Waiting>()
 onAccountWipe(() => waitingIn.clear())
@@ -81,7 +83,7 @@ export function TalkField<Reply>({ name, path, placeholder, attach, withFile, js
   const waiting = waitingOf(name)
   const [file, showFile] = useState(waiting.file)
   const setFile = (next: File | undefined) => {
-    waiting.file = next
+    Object.assign(waiting, { file: next, words: undefined })
     showFile(next)
   }
 
@@ -93,28 +95,37 @@ export function TalkField<Reply>({ name, path, placeholder, attach, withFile, js
     if (ready) for (const [field, value] of Object.entries(withFile ?? {})) formData.set(field, value)
     return { formData }
   }
+  const post = async (words: string, picked?: File) => {
+    const asked = [words, picked?.name, picked?.size, picked?.lastModified]
+    const reply = await waiting.once(
+      asked,
+      (idemKey, ready: File | null) =>
+        withLimit(SILENCE_MS, undefined, (signal, onUpload) =>
+          api<Reply>(path, { method: "POST", ...contentOf(words, ready), idemKey, signal, onUpload }),
+        ),
+      async () => (picked ? heicToJpeg(picked) : null),
+    )
+    // What was typed since stays.
+    setText((now) => (now.trimStart().startsWith(words) ? now.trimStart().slice(words.length).trimStart() : now))
+    onSent(reply)
+  }
   const [send, busy] = useAction(async (picked: File | undefined) => {
     const words = text.trim()
-    if (!words && !picked) return
-    const asked = [words, picked?.name, picked?.size, picked?.lastModified]
+    if (!picked) return words && post(words)
+    // Its last try may have arrived: only with the same words it is the same message. What was typed since follows.
+    const { words: last = words } = waiting
+    const first = `${words} `.startsWith(last && `${last} `) ? last : words
+    const more = words.slice(first.length).trim()
+    waiting.words = first
     try {
-      const reply = await waiting.once(
-        asked,
-        (idemKey, ready: File | null) =>
-          withLimit(SILENCE_MS, undefined, (signal, onUpload) =>
-            api<Reply>(path, { method: "POST", ...contentOf(words, ready), idemKey, signal, onUpload }),
-          ),
-        async () => (picked ? heicToJpeg(picked) : null),
-      )
-      // What was typed since stays.
-      setText((now) => (now.trimStart().startsWith(words) ? now.trimStart().slice(words.length).trimStart() : now))
+      await post(first, picked)
       setFile(undefined)
-      onSent(reply)
     } catch (error) {
       // Without an answer it waits for the next try; what was refused would be refused again.
       if (!(error instanceof ApiError) || isAnswered(error)) setFile(undefined)
       throw error
     }
+    if (more) await post(more)
   })
   const pick = (picked: File | undefined) => {
     if (!picked) return
