@@ -1,12 +1,10 @@
 import type { P2PCasesReply } from "@contract/p2p.ts"
 import { formatListTime } from "@/core/base/dates.ts"
-import { capitalized } from "@/core/base/format.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { fmtRubExact } from "@/wallet/shared/money.ts"
-import { SENDERS } from "./case-texts.ts"
 import { DealLine } from "./deal-line.tsx"
-import { stateLabel } from "./order-texts.ts"
+import { senderName, stateLabel } from "./order-texts.ts"
 
 type Case = NonNullable<P2PCasesReply["cases"]>[number]
 
@@ -26,7 +24,7 @@ export function useP2pCases(enabled: boolean): [cases: Case[], reload: () => Pro
 }
 
 function previewOf({ last_message: last, appealed_by, status }: Case): string {
-  const who = last?.mine ? "Вы: " : last && last.sender !== "system" ? `${capitalized(SENDERS[last.sender])}: ` : ""
+  const who = last?.mine ? "Вы: " : last && last.sender !== "system" ? `${senderName(last.sender)}: ` : ""
   return who + (last?.text || (appealed_by ? "обжалование решения" : stateLabel(status).label))
 }
 

@@ -1,15 +1,7 @@
-import type { CaseDecision, P2PCaseInfo, P2PSender, PayRequisites } from "@contract/p2p.ts"
+import type { CaseDecision, P2PCaseInfo, PayRequisites } from "@contract/p2p.ts"
 import { formatDay } from "@/core/base/dates.ts"
 import type { ConfirmQuestion } from "@/core/ui/dialogs.tsx"
 import { fmtCoin, fromMillionths, millionths } from "@/wallet/shared/money.ts"
-
-export const SENDERS: Record<P2PSender, string> = {
-  customer: "покупатель",
-  operator: "продавец",
-  merchant: "магазин",
-  moderator: "модератор",
-  system: "система",
-}
 
 /** "сегодня", "с 5 марта" */
 export function accountAge(since: string | undefined): string {

@@ -1,4 +1,5 @@
 import type { P2PMessage, P2POrder, P2PRole, P2PSender, P2PStatus, PayRequisites } from "@contract/p2p.ts"
+import { capitalized } from "@/core/base/format.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 
 interface StateLabel {
@@ -79,14 +80,14 @@ export function stateText(order: P2POrder, role: P2PRole): string | null {
   }
 }
 
-export const senderName = (sender: P2PSender) =>
-  sender === "merchant"
-    ? "Магазин"
-    : sender === "customer"
-      ? "Покупатель"
-      : sender === "operator"
-        ? "Продавец"
-        : "Модератор"
+export const SENDERS: Record<P2PSender, string> = {
+  customer: "покупатель",
+  operator: "продавец",
+  merchant: "магазин",
+  moderator: "модератор",
+  system: "система",
+}
+export const senderName = (sender: P2PSender) => capitalized(SENDERS[sender])
 
 /** What was said may have come by another way already. */
 export const withMessage = <Talk extends { messages: P2PMessage[] }>(talk: Talk, message: P2PMessage): Talk =>

@@ -1,17 +1,13 @@
 import type { ServerTime } from "@contract/common.ts"
 import { useRef } from "react"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { formatShortMoment } from "@/core/base/dates.ts"
 import { twoDigits } from "@/core/base/format.ts"
 import { useTick } from "@/core/hooks/use-tick.ts"
 import { orderTimeMs } from "./shared/p2p-marks.ts"
 
 type Time = ServerTime | null | undefined
 
-/** "19.12, 15:30" */
-export const formatDealTime = (time: Time): string =>
-  parseServerTime(time)?.toLocaleString("ru-RU", {
-    ...{ day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" },
-  }) ?? "—"
+export const formatDealTime = (time: Time): string => formatShortMoment(time) || "—"
 
 /** What is left until then: "1:02:05", "1:05", "0:00". `now`: milliseconds of the service's clock. */
 export function formatCountdown(deadline: Time, now: number): string {

@@ -2,7 +2,7 @@ import type { PremiumStatus } from "@contract/premium.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import { useState } from "react"
 import { REVIEW_MODE } from "@/core/base/config.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
@@ -25,7 +25,7 @@ export function PremiumPanel({ wallet, onChanged }: Props) {
   const { data: info, error, reload } = useLoad((signal) => api<PremiumStatus>(PATH, { signal }), [])
   if (!info) return <Waiting error={error} onRetry={reload} />
   const { staff, active, until, perks } = info
-  const end = active && parseServerTime(until)?.toLocaleDateString("ru-RU")
+  const end = active && formatDate(until)
   const state = staff ? "Включён навсегда" : end && `Активен до ${end}`
   const bought = () => {
     void reload()

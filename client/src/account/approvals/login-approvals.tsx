@@ -1,6 +1,6 @@
 import type { LoginApprovalRequest, LoginApprovalsReply } from "@contract/auth.ts"
 import { useCallback, useEffect, useRef, useState } from "react"
-import { formatTime, parseServerTime } from "@/core/base/dates.ts"
+import { formatTime, serverMs } from "@/core/base/dates.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
@@ -20,7 +20,6 @@ interface Waiting extends LoginApprovalRequest {
   until: number
 }
 
-const msOf = (time: string) => parseServerTime(time)?.getTime() ?? 0
 const isOpen = ({ until }: Waiting) => until > Date.now()
 
 /** The sign-ins that wait for this person's decision, the oldest first. */
@@ -41,7 +40,7 @@ function useRequests() {
       if (!request.id) return
       const isKnown = known.current.has(request.id)
       known.current.add(request.id)
-      const next = { ...request, until: Date.now() + msOf(request.expires_at) - msOf(request.at) }
+      const next = { ...request, until: Date.now() + serverMs(request.expires_at) - serverMs(request.at) }
       // The other device may ask to be trusted while it waits.
       setQueue((old) =>
         isKnown ? old.map((known) => (known.id === next.id ? { ...next, until: known.until } : known)) : [...old, next],

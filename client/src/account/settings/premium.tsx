@@ -1,7 +1,7 @@
 import type { MeReply } from "@contract/auth.ts"
 import type { PremiumStatus } from "@contract/premium.ts"
 import { type ReactNode, useState } from "react"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { formatDate } from "@/core/base/dates.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
@@ -46,8 +46,8 @@ export function PremiumTitle({ children }: { children: ReactNode }) {
 
 function lineOf(status: PremiumStatus | undefined): string {
   if (status?.staff) return "Включён навсегда"
-  const until = status?.active && parseServerTime(status.until)
-  if (until) return `Активен до ${until.toLocaleDateString("ru-RU")} · продлить`
+  const until = status?.active && formatDate(status.until)
+  if (until) return `Активен до ${until} · продлить`
   return "Звёздочка у имени, без рекламы, файлы до 500 МБ, тревожный PIN, маскировка…"
 }
 

@@ -1,5 +1,5 @@
 import type { CasinoBet, CasinoGame, CasinoHistoryReply } from "@contract/casino.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { formatShortMoment } from "@/core/base/dates.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Empty, Waiting } from "@/core/ui/kit.ts"
@@ -7,14 +7,7 @@ import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
 import { gameGlyphOf, gameTitleOf } from "../games.ts"
 import css from "./bets.module.css"
 
-/** "19.12, 16:05" */
-export const fmtBetTime = (at: string) =>
-  parseServerTime(at)?.toLocaleString("ru-RU", {
-    day: "2-digit",
-    month: "2-digit",
-    hour: "2-digit",
-    minute: "2-digit",
-  }) ?? ""
+export const fmtBetTime = formatShortMoment
 
 function outcomeOf({ settled, payout, amount }: CasinoBet): string {
   if (!settled) return "…"

@@ -1,6 +1,6 @@
 import type { CasinoBonusState, ClosedBonus } from "@contract/casino.ts"
 import type { ReactNode } from "react"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { parseServerTime, serverMs } from "@/core/base/dates.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { fmtVlm } from "@/wallet/shared/money.ts"
@@ -15,7 +15,7 @@ import { useCancelBonus } from "./use-cancel-bonus.ts"
 const HOUR = 3_600_000
 
 export function fmtTimeLeft(at: string): string {
-  const left = (parseServerTime(at)?.getTime() ?? 0) - Date.now()
+  const left = serverMs(at) - Date.now()
   if (!(left > 0)) return "Срок истёк"
   const hours = Math.floor(left / HOUR)
   if (hours >= 48) return `Осталось ${Math.floor(hours / 24)} дн.`

@@ -1,7 +1,7 @@
 import type { CasinoSummary } from "@contract/casino.ts"
 import type { User } from "@contract/user.ts"
 import type { ReactNode } from "react"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { formatDate } from "@/core/base/dates.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { fmtVlm } from "@/wallet/shared/money.ts"
 import { CasinoIcon } from "../casino-icon.tsx"
@@ -30,7 +30,7 @@ export function CasinoProfile({ data, user, onLogout, onCashier, bonusCards }: P
   const { current } = statusOf(turnover)
   const { stats } = data
   const { display_name, username, created_at } = user
-  const since = parseServerTime(created_at)?.toLocaleDateString("ru-RU")
+  const since = formatDate(created_at)
   const about = [username && `@${username}`, since && `с ${since}`, `статус «${current.name}»`]
   const figures = {
     "Оборот за всё время": fmtCasinoVlm(stats?.turnover),

@@ -1,5 +1,5 @@
 import type { HistoryReply, WalletTx } from "@contract/wallet.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { serverMs } from "@/core/base/dates.ts"
 import { api } from "@/core/net/api.ts"
 import { millionths } from "@/wallet/shared/money.ts"
 import { type ChatMessage, hasServerId, type MoneyPayload, type ServerChatMessage } from "../shared/message.ts"
@@ -12,7 +12,7 @@ export type MoneyMessage = ServerChatMessage & { payload: MoneyPayload }
 const CARD_MS = 10 * 60_000
 const MOST_PAGES = 10
 
-const timeOf = ({ created_at }: Pick<WalletTx, "created_at">) => parseServerTime(created_at)?.getTime() ?? 0
+const timeOf = ({ created_at }: Pick<WalletTx, "created_at">) => serverMs(created_at)
 
 export const receivedCards = (messages: readonly ChatMessage[], myId: number): MoneyMessage[] =>
   messages.filter(

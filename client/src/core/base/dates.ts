@@ -13,6 +13,9 @@ export function parseServerTime(text: Time): Date | null {
   return Number.isNaN(date.getTime()) ? null : date
 }
 
+/** Milliseconds since 1970; 0 for no time. */
+export const serverMs = (text: Time): number => parseServerTime(text)?.getTime() ?? 0
+
 // Long lists ask for these: the platform's formatter is too slow for every row.
 const clock = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
 const WEEKDAYS = ["вс", "пн", "вт", "ср", "чт", "пт", "сб"]
@@ -45,6 +48,15 @@ export const fmtDayMonth = (text: Time): string =>
 
 /** "05.03.2026" */
 export const formatDate = (text: Time): string => parseServerTime(text)?.toLocaleDateString("ru-RU") ?? ""
+
+/** "19.12, 16:05" */
+export const formatShortMoment = (text: Time): string =>
+  parseServerTime(text)?.toLocaleString("ru-RU", {
+    day: "2-digit",
+    month: "2-digit",
+    hour: "2-digit",
+    minute: "2-digit",
+  }) ?? ""
 
 /** "3 мар., 18:05" */
 export const formatMoment = (text: Time): string =>

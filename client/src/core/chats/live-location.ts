@@ -1,6 +1,6 @@
 import type { ServerTime } from "@contract/common.ts"
 import type { ClientEvents } from "@contract/events.ts"
-import { parseServerTime } from "../base/dates.ts"
+import { serverMs } from "../base/dates.ts"
 import { sameData } from "../base/same-data.ts"
 import { readJson, writeKey } from "../base/storage.ts"
 import { listen } from "../base/window-events.ts"
@@ -69,7 +69,7 @@ function plan(ms = PERIOD_MS) {
   const running = sharer
   if (!running || kept.shares.length === 0) return
   timer = setTimeout(async () => {
-    keep({ shares: kept.shares.filter(({ until }) => (parseServerTime(until)?.getTime() ?? 0) > Date.now()) })
+    keep({ shares: kept.shares.filter(({ until }) => serverMs(until) > Date.now()) })
     // Without a position now there may be one next time.
     if (kept.shares.length > 0) await sendPosition(running).catch(() => {})
     if (sharer === running) plan()

@@ -1,7 +1,7 @@
 import type { ServerTime } from "@contract/common.ts"
 import type { P2POrder, P2POverview } from "@contract/p2p.ts"
 import { useEffect, useReducer } from "react"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { serverMs } from "@/core/base/dates.ts"
 import { dropKeys, readJson, writeKey } from "@/core/base/storage.ts"
 import { listen, raise } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
@@ -16,8 +16,7 @@ export type SeenMap = Record<string, ServerTime>
 type Time = ServerTime | null | undefined
 type Lists = Pick<P2POverview, "orders" | "buys">
 
-/** Milliseconds; 0 for no time. */
-export const orderTimeMs = (time: Time) => parseServerTime(time)?.getTime() ?? 0
+export const orderTimeMs = serverMs
 
 const seenKey = () => {
   const id = getAccountId()

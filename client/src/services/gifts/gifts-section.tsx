@@ -1,7 +1,7 @@
 import type { GiftsReply, KeptGift } from "@contract/gifts.ts"
 import type { User } from "@contract/user.ts"
 import { useState } from "react"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { type Load, useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
@@ -142,7 +142,7 @@ function GiftRow({ gift, isOwn, onChanged }: GiftRowProps) {
     isOwn ? `от ${from?.display_name ?? "Анонимно"}` : `для ${to.display_name}`,
     `${fmtCoin(price_vlm)}${attached_vlm ? ` + ${fmtCoin(attached_vlm)}` : ""}`,
     message && `«${message}»`,
-    parseServerTime(created_at)?.toLocaleDateString("ru-RU"),
+    formatDate(created_at),
   ]
   return (
     <Row

@@ -1,6 +1,6 @@
 import type { RubDeposit, RubDepositReply } from "@contract/deposits.ts"
 import { useEffect, useMemo, useRef } from "react"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { serverMs } from "@/core/base/dates.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { isDepositActive } from "./rub-deposit.ts"
@@ -8,7 +8,7 @@ import { isDepositActive } from "./rub-deposit.ts"
 /** On this device's clock: counted from the answer, since that clock may be wrong. */
 function lapsesAt({ expires_at, expires_in }: RubDeposit): number | null {
   if (expires_in !== undefined) return Date.now() + expires_in * 1000
-  return expires_at ? (parseServerTime(expires_at)?.getTime() ?? 0) : null
+  return expires_at ? serverMs(expires_at) : null
 }
 
 /** Follows a request until it ends, and looks again when money has come: it may be paid after its time. */

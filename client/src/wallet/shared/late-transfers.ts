@@ -1,7 +1,7 @@
 import type { HistoryReply, TransferRequest, WalletTx } from "@contract/wallet.ts"
 import { keptRequests } from "@/conversation/shared/kept-requests.ts"
 import { withLock } from "@/core/base/async.ts"
-import { parseServerTime } from "@/core/base/dates.ts"
+import { serverMs } from "@/core/base/dates.ts"
 import { api } from "@/core/net/api.ts"
 import { millionths } from "./money.ts"
 import { isUnanswered, payOnce } from "./pay.ts"
@@ -57,7 +57,7 @@ export async function findLateTransfers(tell: (payment: Payment, chatId: number)
           tx.type === "transfer" &&
           tx.counterparty?.username === to &&
           millionths(tx.amount) === millionths(amount) &&
-          (parseServerTime(tx.created_at)?.getTime() ?? 0) > at - CLOCK_MS,
+          serverMs(tx.created_at) > at - CLOCK_MS,
       )
       const payment = made && { amount: made.amount, asset: made.asset, note: made.note ?? "", tx_id: made.id }
       const isTold = payment !== undefined && (await tell(payment, chatId))

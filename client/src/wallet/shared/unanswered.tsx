@@ -1,4 +1,4 @@
-import { useEffect, useReducer } from "react"
+import { useTick } from "@/core/hooks/use-tick.ts"
 import { isUnanswered } from "./pay.ts"
 
 const EVERY_MS = 10_000
@@ -6,11 +6,7 @@ const EVERY_MS = 10_000
 /** For whoever reads "no connection" and may have less money: what another press does. */
 export function Unanswered({ path, body }: { path: string; body: object }) {
   // It holds for some minutes only.
-  const [, look] = useReducer((count: number) => count + 1, 0)
-  useEffect(() => {
-    const timer = setInterval(look, EVERY_MS)
-    return () => clearInterval(timer)
-  }, [])
+  useTick(true, EVERY_MS)
   if (!isUnanswered(path, body)) return null
   return (
     <p className="notice" role="status">
