@@ -6,7 +6,7 @@ import { canvasToBlob, drawScaled, loadBitmap } from "@/core/media/pictures.ts"
 import { saveFile } from "@/core/media/save-file.ts"
 import { Empty, Icon, IconBtn, Layer, Modal, Spinner, useToast } from "@/core/ui/kit.ts"
 import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
-import { LEVELS } from "@/core/ui/overlays.ts"
+import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import { ZoomImage } from "@/core/ui/zoom-image.tsx"
 import { isPdfFile, type ViewerFile } from "./deal-files.ts"
 import css from "./file-viewer.module.css"
@@ -42,6 +42,8 @@ async function toPng(picture: Blob): Promise<Blob> {
 export function FileViewer({ file, onClose }: Props) {
   const { url, name, mime, size } = file
   const toast = useToast()
+  // A dispute can lie above a bot's web app, and its receipts have to be seen there.
+  const [level] = useState(() => levelAbove(LEVELS.viewer))
   const load = useLoad(async () => file.blob ?? (await fetchBytes(url)), [url, file.blob])
   const blob = file.blob ?? load.data
   const [zoom, setZoom] = useState(0)
@@ -72,7 +74,8 @@ export function FileViewer({ file, onClose }: Props) {
       <Modal
         className={`lightbox ${css.viewer}`}
         label={name || (isPicture ? "Фото" : "Файл")}
-        level={LEVELS.viewer}
+        level={level}
+        style={{ zIndex: level }}
         onClose={onClose}
       >
         <div className={css.bar}>
