@@ -22,26 +22,29 @@ type FileMessage = P2PMessage & { file: NonNullable<P2PMessage["file"]> }
 
 const MAX_PIXELS = 60_000_000
 
-/** A small file can unpack to gigabytes, and whoever sends one closes this page to the customer. */
-async function isTooLarge(url: string): Promise<boolean> {
+/**
+ * A broken picture can't. A small file can unpack to gigabytes, and whoever sends one closes this page to the customer.
+ */
+async function canBeDrawn(url: string): Promise<boolean> {
   const picture = new Image()
   await new Promise((done) => {
     picture.onload = picture.onerror = done
     picture.src = url
   })
-  return picture.naturalWidth * picture.naturalHeight > MAX_PIXELS
+  const pixels = picture.naturalWidth * picture.naturalHeight
+  return pixels > 0 && pixels <= MAX_PIXELS
 }
 
 function Thumbnail(message: FileMessage) {
   const { id, file } = message
   const [url, setUrl] = useState("")
   const [isMissing, setMissing] = useState(false)
-  const [isHuge, setHuge] = useState(false)
+  const [isPlainFile, setPlainFile] = useState(false)
   const open = async () => {
     try {
       const found = await urlOf(id)
-      if (await isTooLarge(found)) setHuge(true)
-      else setUrl(found)
+      if (await canBeDrawn(found)) setUrl(found)
+      else setPlainFile(true)
     } catch {
       setMissing(true)
     }
@@ -52,14 +55,10 @@ function Thumbnail(message: FileMessage) {
     setMissing(false)
     void open()
   }
-  if (isHuge) return <Attachment {...message} />
+  if (isPlainFile) return <Attachment {...message} />
   return (
     <button type="button" class="thumbnail" title="Открыть" onClick={press}>
-      {url ? (
-        <img src={url} alt={file.name} onError={() => setMissing(true)} />
-      ) : (
-        <span>{isMissing ? "файл недоступен" : "…"}</span>
-      )}
+      {url ? <img src={url} alt={file.name} /> : <span>{isMissing ? "файл недоступен" : "…"}</span>}
     </button>
   )
 }

@@ -5,6 +5,7 @@ import { device, publicId, recall, remember } from "./memory.ts"
 export class Refusal extends Error {}
 
 const BASE = `/api/pay/o/${encodeURIComponent(publicId)}`
+const OFFLINE = "Нет связи. Проверьте интернет."
 const TIMEOUT_MS = 20_000
 /** The slowest line on which a file still arrives. */
 const BYTES_PER_MS = 10
@@ -16,7 +17,7 @@ async function ask(path: string, init: RequestInit = {}, size = 0): Promise<Resp
   try {
     return await fetch(BASE + path, { cache: "no-store", ...init, headers, signal: end.signal })
   } catch {
-    throw new Error("Нет связи. Проверьте интернет.")
+    throw new Error(OFFLINE)
   }
 }
 
@@ -24,7 +25,7 @@ async function read<T>(response: Response): Promise<T> {
   const answer = await response.json().catch(() => null)
   if (response.ok && answer) return answer as T
   const { status } = response
-  const text = (answer as ApiErrorBody | null)?.error || `Ошибка ${status}`
+  const text = (answer as ApiErrorBody | null)?.error || (response.ok ? OFFLINE : `Ошибка ${status}`)
   // A gateway doesn't know what the service has done, "too often" (429) tells nothing of the try before, and a page in
   // place of the service's JSON comes from somebody in between. Only of a file that is too big others may tell too.
   const isRefused = status === 413 || (answer !== null && status >= 400 && status < 500 && status !== 429)
