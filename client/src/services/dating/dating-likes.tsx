@@ -50,12 +50,18 @@ export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
   const [sheet, setSheet] = useState<"gift" | "report" | null>(null)
 
   const reloadBoth = () => Promise.all([reload(), dating.reload()])
+  /** What was refused is usually no longer there. */
+  const lookAgain = (error: unknown): never => {
+    void reload()
+    throw error
+  }
   const closeCard = () => {
     setSheet(null)
     setCard(null)
   }
   const [answer, isAnswering] = useAction(async ({ id }: DatingIntro, action: "accept" | "decline") => {
-    const { match } = await api<DatingAnswerReply>(`/api/dating/intros/${id}/${action}`, { method: "POST" })
+    const path = `/api/dating/intros/${id}/${action}`
+    const { match } = await api<DatingAnswerReply>(path, { method: "POST" }).catch(lookAgain)
     await reloadBoth()
     if (match) onMatch(match)
   })
@@ -65,7 +71,7 @@ export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
   const [judge, isJudging] = useAction(async (to: number, kind: "like" | "pass") => {
     const { match } = await dating.swipe({ to, kind }).catch((error: ApiError) => {
       if (error.code === "LIKE_LIMIT") onOpenShop()
-      throw error
+      return lookAgain(error)
     })
     closeCard()
     await reloadBoth()

@@ -42,8 +42,7 @@ export function DatingMatches({ hasNew, onOpenMatchChat, onOpenChat, onChanged }
     await reload()
   })
   const [unmatch] = useAction(async ({ id }: DatingMatch) => {
-    await api(`/api/dating/matches/${id}/unmatch`, { method: "POST" })
-    await reload()
+    await api(`/api/dating/matches/${id}/unmatch`, { method: "POST" }).finally(reload)
     onChanged()
   })
   const askUnmatch = async (match: DatingMatch) => {

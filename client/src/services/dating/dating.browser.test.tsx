@@ -127,6 +127,21 @@ test("two who come back wait one after the other, as long as they are looked for
   await isShown("К")
 })
 
+test("a first message that was taken back leaves the list when it is answered", async () => {
+  const from: DatingProfile = { user_id: 2, display_name: "Анна", photos: [] }
+  const likes = { intros: [{ id: 5, from, text: "Пойдём в горы?" }], likes: [], count: 0, unlocked: false, price: 1 }
+  service["GET /api/dating/likes"] = () => ({ ...likes, sent_intros: [] })
+  service["POST /api/dating/intros/5/accept"] = () => {
+    likes.intros = []
+    throw new Error("Сообщение уже не ждёт ответа")
+  }
+  await show()
+  await button("Лайки").click()
+  await button(/^Принять/).click()
+  await expect.element(page.getByText("Сообщение уже не ждёт ответа")).toBeVisible()
+  await expect.element(page.getByText("«Пойдём в горы?»")).not.toBeInTheDocument()
+})
+
 test("photos that were put in order on another device can be moved with the next press", async () => {
   me.photos = [{ id: "a" }, { id: "b" }]
   const elsewhere = { ...me, photos: [{ id: "b" }, { id: "c" }] }
