@@ -6,7 +6,8 @@ import { useToast } from "@/core/ui/kit.ts"
 import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
 
-const NEWS = { on: ["dating:match", "dating:like", "dating:intro"] }
+/** What was bought on another device changes the balance here. */
+const NEWS = { on: ["dating:match", "dating:like", "dating:intro", "vlm:updated"] }
 
 export const fetchDatingMe = (signal?: AbortSignal) => api<DatingMe>("/api/dating/me", { signal })
 
