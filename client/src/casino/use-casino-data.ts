@@ -6,6 +6,9 @@ import { type ApiError, api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { useToast } from "@/core/ui/kit.ts"
 
+/** With the summary, which everything waits for. */
+export type CasinoData = ReturnType<typeof useCasinoData> & { summary: CasinoSummary }
+
 /** What the signed-in casino knows, kept up to date. */
 export function useCasinoData() {
   const toast = useToast()
