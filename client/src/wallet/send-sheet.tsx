@@ -4,6 +4,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { ShareButtons } from "./share-buttons.tsx"
 import { Facts } from "./shared/facts.tsx"
 import { TRANSFER_PATH, transferInChat } from "./shared/late-transfers.ts"
@@ -105,9 +106,7 @@ function SendForm({ onClose, to, chatId, onSent, wallet: given }: Omit<SendSheet
               placeholder="@имя получателя"
               // biome-ignore lint/a11y/noAutofocus: the sheet was opened to type here
               autoFocus
-              autoCapitalize="none"
-              autoComplete="off"
-              spellCheck={false}
+              {...VERBATIM}
               value={found.typed}
               onChange={({ target }) => {
                 found.setTyped(target.value)

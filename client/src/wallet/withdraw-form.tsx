@@ -7,6 +7,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Confirm, Field, Row, Segments, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { ShareButtons } from "./share-buttons.tsx"
 import { Facts } from "./shared/facts.tsx"
 import { COIN, cutSum, fmtVlm, fromMillionths, millionths, readSum } from "./shared/money.ts"
@@ -152,9 +153,7 @@ function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
             className={`input ${css.address}`}
             rows={2}
             placeholder="UQ…"
-            autoCapitalize="none"
-            autoComplete="off"
-            spellCheck={false}
+            {...VERBATIM}
             value={address}
             onChange={(event) => type({ address: event.target.value.replace(/\s+/g, "") })}
           />

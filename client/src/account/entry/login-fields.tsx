@@ -1,4 +1,5 @@
 import { Field } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { TrustDeviceBox } from "../trust-device-box.tsx"
 import css from "./auth.module.css"
 import { LoginInput } from "./login-input.tsx"
@@ -41,10 +42,9 @@ export function LoginFields({ form, shown, onShow, onChange, withCode, onWithCod
               className="input"
               value={form.recoveryCode}
               maxLength={40}
+              {...VERBATIM}
               autoCapitalize="characters"
               autoComplete="one-time-code"
-              autoCorrect="off"
-              spellCheck={false}
               placeholder="XXXXX-XXXXX-XXXXX-XXXXX"
               // biome-ignore lint/a11y/noAutofocus: whoever opens this field is about to type the code
               autoFocus

@@ -1,3 +1,5 @@
+import { VERBATIM } from "@/core/ui/verbatim.ts"
+
 interface Props {
   value: string
   onChange: (login: string) => void
@@ -10,10 +12,8 @@ export function LoginInput({ value, onChange }: Props) {
       className="input"
       value={value}
       required
-      autoCapitalize="none"
+      {...VERBATIM}
       autoComplete="username"
-      autoCorrect="off"
-      spellCheck={false}
       onChange={(event) => onChange(event.target.value)}
     />
   )

@@ -2,6 +2,7 @@ import { plainName } from "@/core/base/format.ts"
 import { Field, IconBtn } from "@/core/ui/kit.ts"
 import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
 import { Unasked } from "@/core/ui/unasked.tsx"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import css from "./auth.module.css"
 import { LoginInput } from "./login-input.tsx"
 import { PasswordInput } from "./password-input.tsx"
@@ -76,10 +77,7 @@ export function RegisterFields({ form, web, shown, onShow, onChange }: Props) {
               value={form.username}
               maxLength={32}
               required
-              autoCapitalize="none"
-              autoComplete="off"
-              autoCorrect="off"
-              spellCheck={false}
+              {...VERBATIM}
               onChange={(event) => onChange({ username: event.target.value.replace(/^@/, "") })}
             />
             <IconBtn
@@ -133,10 +131,7 @@ export function RegisterFields({ form, web, shown, onShow, onChange }: Props) {
             className="input"
             value={form.invitedBy}
             maxLength={33}
-            autoCapitalize="none"
-            autoComplete="off"
-            autoCorrect="off"
-            spellCheck={false}
+            {...VERBATIM}
             placeholder="Промокод или @имя"
             onChange={(event) => onChange({ invitedBy: event.target.value.replace(/\s/g, "") })}
           />

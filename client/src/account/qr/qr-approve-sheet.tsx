@@ -11,6 +11,7 @@ import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Icon, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useSettled } from "@/core/ui/use-settled.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { loadIdentity } from "@/core/vault/key-store.ts"
 import css from "./qr-approve-sheet.module.css"
 import { QrScanner } from "./qr-scanner.tsx"
@@ -134,10 +135,8 @@ export function QrApproveSheet({ initial, onClose }: Props) {
                 className="input"
                 value={typed}
                 maxLength={9}
+                {...VERBATIM}
                 autoCapitalize="characters"
-                autoComplete="off"
-                autoCorrect="off"
-                spellCheck={false}
                 placeholder="XXXX-XXXX"
                 // biome-ignore lint/a11y/noAutofocus: nothing else can be done here
                 autoFocus

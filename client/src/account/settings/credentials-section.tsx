@@ -4,6 +4,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Chevron, Field, Row, useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { PasswordChangeSheet, UsernameSheet } from "@/screens.ts"
 import { EditSheet } from "./edit-sheet.tsx"
 
@@ -85,10 +86,7 @@ function LoginSheet({ username, onClose, onSaved }: LoginSheetProps) {
           className="input"
           value={text}
           maxLength={32}
-          autoCapitalize="none"
-          autoComplete="off"
-          autoCorrect="off"
-          spellCheck={false}
+          {...VERBATIM}
           onChange={({ target }) => setText(target.value)}
           // biome-ignore lint/a11y/noAutofocus: the sheet was opened to type here
           autoFocus

@@ -5,6 +5,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Segments, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import edit from "./edit-sheet.module.css"
 import { type ProxyTest, proxyBackend } from "./proxy-backend.ts"
 import css from "./settings.module.css"
@@ -80,10 +81,7 @@ export function ProxyEditor({ current, onSaved, onClose }: Props) {
             value={form.host}
             disabled={busy}
             maxLength={253}
-            autoCapitalize="none"
-            autoComplete="off"
-            autoCorrect="off"
-            spellCheck={false}
+            {...VERBATIM}
             placeholder="proxy.example.com или 203.0.113.5"
             onChange={({ target }) => change({ host: target.value.replace(/\s/g, "") })}
           />

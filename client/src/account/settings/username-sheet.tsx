@@ -6,6 +6,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Field, useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { cleanUsername, USERNAME_RE } from "../entry/register-rules.ts"
 import { EditSheet } from "./edit-sheet.tsx"
 
@@ -46,10 +47,7 @@ export function UsernameSheet({ onClose }: { onClose: () => void }) {
           value={text}
           maxLength={33}
           disabled={locked}
-          autoCapitalize="none"
-          autoComplete="off"
-          autoCorrect="off"
-          spellCheck={false}
+          {...VERBATIM}
           onChange={({ target }) => setText(target.value)}
         />
       </Field>

@@ -4,6 +4,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import css from "./bonus.module.css"
 
 const LONGEST = 20
@@ -30,10 +31,8 @@ export function CasinoPromoEntry({ onApplied, onNo }: { onApplied: () => void; o
         placeholder="ПРОМОКОД"
         value={code}
         onChange={(event) => setCode(event.target.value.replace(/\W/g, "").slice(0, LONGEST))}
+        {...VERBATIM}
         autoCapitalize="characters"
-        autoComplete="off"
-        autoCorrect="off"
-        spellCheck={false}
       />
       <button className="btn primary block" type="submit" disabled={busy || code.length < SHORTEST}>
         Применить

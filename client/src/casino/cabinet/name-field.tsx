@@ -1,3 +1,5 @@
+import { VERBATIM } from "@/core/ui/verbatim.ts"
+
 interface Props {
   label: string
   placeholder: string
@@ -11,9 +13,7 @@ export const NameField = ({ label, placeholder, value, onChange }: Props) => (
     className="input"
     aria-label={label}
     placeholder={placeholder}
-    autoCapitalize="none"
-    autoComplete="off"
-    spellCheck={false}
+    {...VERBATIM}
     value={value}
     onChange={(event) => onChange(event.target.value.replace(/\s/g, "").slice(0, 33))}
   />

@@ -8,6 +8,7 @@ import { cls } from "@/core/ui/cls.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { askConfirm, Field, Icon, IconBtn, useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import css from "./referral.module.css"
 import { shareLink } from "./share-link.ts"
 
@@ -78,9 +79,8 @@ export function PromoCodes({ codes, onCab }: Props) {
             <input
               className="input"
               placeholder="Например: STAVKA"
+              {...VERBATIM}
               autoCapitalize="characters"
-              autoComplete="off"
-              spellCheck={false}
               value={typed}
               onChange={({ target }) =>
                 setTyped(

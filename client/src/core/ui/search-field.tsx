@@ -1,5 +1,6 @@
 import { IconBtn } from "./icon.tsx"
 import css from "./search-field.module.css"
+import { VERBATIM } from "./verbatim.ts"
 
 interface Props {
   text: string
@@ -27,10 +28,7 @@ export function SearchField({ text, onChange, placeholder, autoFocus, clearTitle
         }}
         placeholder={placeholder}
         aria-label="Поиск"
-        autoCapitalize="none"
-        autoCorrect="off"
-        autoComplete="off"
-        spellCheck={false}
+        {...VERBATIM}
         // biome-ignore lint/a11y/noAutofocus: where it is set, there is nothing else to begin with
         autoFocus={autoFocus}
       />

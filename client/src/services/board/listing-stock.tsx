@@ -7,6 +7,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import { IconBtn, useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import css from "./board.module.css"
 import editorCss from "./editor.module.css"
 import { itemsIn, withoutItems } from "./listing-form.ts"
@@ -74,9 +75,7 @@ export function ListingStock({ listingId, typed: { text, type, add: addTyped } }
         rows={4}
         aria-label="Товары"
         placeholder={"Каждый товар — с новой строки:\nlogin:password\nXXXX-YYYY-ZZZZ"}
-        spellCheck={false}
-        autoCapitalize="none"
-        autoComplete="off"
+        {...VERBATIM}
         value={text}
         onChange={({ target }) => type(target.value)}
       />

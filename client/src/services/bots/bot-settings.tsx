@@ -5,6 +5,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Confirm, Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { PhotoPicker } from "@/social/shared/photo-picker.tsx"
 import css from "./bots.module.css"
 import { sendBotPhoto } from "./create-bot-sheet.tsx"
@@ -133,10 +134,7 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
               className="input"
               value={secret}
               placeholder="необязательно"
-              autoCapitalize="none"
-              autoCorrect="off"
-              autoComplete="off"
-              spellCheck={false}
+              {...VERBATIM}
               onChange={({ target }) => setSecret(target.value)}
             />
           </Field>
@@ -173,10 +171,7 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
               disabled={!tgMirror}
               placeholder={TOKEN_EXAMPLE}
               aria-label="Токен Telegram-бота"
-              autoCapitalize="none"
-              autoCorrect="off"
-              autoComplete="off"
-              spellCheck={false}
+              {...VERBATIM}
               onChange={({ target }) => setToken(target.value)}
             />
             <button

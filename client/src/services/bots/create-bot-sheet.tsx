@@ -5,6 +5,7 @@ import type { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { PhotoPicker } from "@/social/shared/photo-picker.tsx"
 import css from "./bots.module.css"
 import { CopyBox } from "./copy-box.tsx"
@@ -75,10 +76,7 @@ export function CreateBotSheet({ once, photo, onPhoto, onClose, onCreated }: Pro
             value={form.username}
             maxLength={32}
             placeholder="krossy_bot"
-            autoCapitalize="none"
-            autoCorrect="off"
-            autoComplete="off"
-            spellCheck={false}
+            {...VERBATIM}
             onChange={({ target }) => change({ username: target.value.replace(/[^A-Za-z0-9_]/g, "") })}
           />
         </Field>

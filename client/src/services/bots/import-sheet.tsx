@@ -5,6 +5,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Icon, Sheet } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import css from "./bots.module.css"
 import { CopyBox, CopyId } from "./copy-box.tsx"
 import { linkSnippets, originOf } from "./snippets.ts"
@@ -48,10 +49,7 @@ export function ImportSheet({ https, token: typed, onToken, onClose, onImported 
             className="input"
             value={typed}
             placeholder={TOKEN_EXAMPLE}
-            autoCapitalize="none"
-            autoCorrect="off"
-            autoComplete="off"
-            spellCheck={false}
+            {...VERBATIM}
             // biome-ignore lint/a11y/noAutofocus: the sheet was opened to enter it
             autoFocus
             onChange={({ target }) => onToken(target.value)}

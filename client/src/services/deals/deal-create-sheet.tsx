@@ -9,6 +9,7 @@ import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Field, Icon, IconBtn, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
 import { useSettled } from "@/core/ui/use-settled.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
@@ -161,10 +162,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
               className="input"
               value={recipient.typed}
               placeholder="@имя продавца"
-              autoCapitalize="none"
-              autoCorrect="off"
-              autoComplete="off"
-              spellCheck={false}
+              {...VERBATIM}
               onChange={({ target }) => {
                 recipient.setTyped(target.value)
                 change({ seller: target.value })

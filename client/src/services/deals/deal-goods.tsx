@@ -7,6 +7,7 @@ import { onAccountWipe } from "@/core/base/wipe.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import css from "./deals.module.css"
 import type { DealAct } from "./use-deal-act.ts"
 
@@ -63,9 +64,7 @@ function Give({ deal, busy, act }: Props) {
         maxLength={4000}
         aria-label="Цифровой товар"
         placeholder={`Логин/пароль, ключ, ссылка… Покупатель увидит это сразу, у него будет ${secret_dispute_hours || 24} ч на проверку и спор`}
-        spellCheck={false}
-        autoCapitalize="none"
-        autoComplete="off"
+        {...VERBATIM}
         onChange={({ target }) => type(target.value)}
       />
       <button

@@ -1,6 +1,7 @@
 import type { ChannelCategory } from "@contract/channels.ts"
 import type { ReactNode } from "react"
 import { Field } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import css from "./channels.module.css"
 
 interface NameProps {
@@ -20,10 +21,7 @@ export function UsernameField({ value, disabled, hint, onChange }: NameProps) {
           value={value}
           disabled={disabled}
           placeholder="my_channel"
-          autoCapitalize="none"
-          autoCorrect="off"
-          autoComplete="off"
-          spellCheck={false}
+          {...VERBATIM}
           onChange={(event) => onChange(event.target.value.replace(/^@/, "").toLowerCase())}
         />
       </span>

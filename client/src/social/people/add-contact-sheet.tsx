@@ -4,6 +4,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import css from "./contacts-list.module.css"
 
 interface Props {
@@ -40,10 +41,7 @@ function ContactForm({ onAdded }: Pick<Props, "onAdded">) {
           value={name}
           onChange={(event) => setName(event.target.value)}
           placeholder="@username"
-          autoCapitalize="none"
-          autoCorrect="off"
-          autoComplete="off"
-          spellCheck={false}
+          {...VERBATIM}
           // biome-ignore lint/a11y/noAutofocus: the sheet was opened to type here
           autoFocus
           required
