@@ -98,6 +98,22 @@ test("a payment that fails after the sign-out leaves nothing on the device", asy
   expect(findKeys(/^vm_draft_/)).toEqual([])
 })
 
+test("a press that waited in vain has the answer of the next one", async () => {
+  const [path, body] = ["/api/vlm/transfer", { to: "boris", amount: 5 }]
+  let fail = (_: Error) => {}
+  const lost = new Promise<object>((_, failed) => {
+    fail = failed
+  })
+  answers.set(path, lost)
+  const first = payOnce(path, body)
+  await expect.poll(() => posted).toHaveLength(1)
+  answers.set(path, { tx: { id: 7 } })
+  await payOnce(path, body)
+  answers.set(path, lost)
+  fail(new TypeError("offline"))
+  expect(await first).toEqual({ tx: { id: 7 } })
+})
+
 test("both presses of a double click pay once, though the first was answered between them", async () => {
   answers.set("/api/vlm/premium", { active: true })
   const payments = () => new Set(posted.map((body) => (body as { idempotency_key: string }).idempotency_key)).size

@@ -1,7 +1,9 @@
 import { keptRequests } from "@/conversation/shared/kept-requests.ts"
 import { withLock } from "@/core/base/async.ts"
+import { onAccountWipe } from "@/core/base/wipe.ts"
 import { type ApiError, api, newSendId as idem } from "@/core/net/api.ts"
 import { isSettled } from "@/core/net/one-effect.ts"
+import { getAccountId } from "@/core/net/session.ts"
 
 export { idem }
 
@@ -55,16 +57,28 @@ const beginPress = (name: string, agreed?: object) =>
     return { press, isFirst: !known, end }
   })
 
+/** By the payments' keys. */
+const replies = new Map<string, unknown>()
+onAccountWipe(() => replies.clear())
+
 /** `proof`: takes the place of the question for the password. */
-async function send<T>(name: string, { idemKey, agreed }: Press, proof?: { auth_key: string }): Promise<T> {
+async function send<T>(name: string, press: Press, proof?: { auth_key: string }): Promise<T> {
+  const { idemKey, agreed } = press
   const [path, body] = JSON.parse(name) as [string, object]
+  const account = getAccountId()
   try {
     const fields = { ...body, ...agreed, idempotency_key: idemKey, ...proof }
     const reply = await api<T>(path, { method: "POST", body: fields, idemKey })
     presses.keep(name, null)
+    replies.set(idemKey, reply)
     return reply
   } catch (error) {
-    if (isSettled(error as ApiError)) presses.keep(name, null)
+    const failure = error as ApiError
+    if (isSettled(failure)) presses.keep(name, null)
+    // While this press waited in vain, another one of the same payment was answered: here, or in another tab. Whoever
+    // reads "no connection" after that presses again, and must not pay a second time.
+    else if (replies.has(idemKey)) return replies.get(idemKey) as T
+    else if (account === getAccountId() && !failure.code?.startsWith("PASSWORD_")) presses.keep(name, press)
     throw error
   }
 }
