@@ -78,7 +78,8 @@ async function send<T>(name: string, press: Press, proof?: { auth_key: string })
     // While this press waited in vain, another one of the same payment was answered: here, or in another tab. Whoever
     // reads "no connection" after that presses again, and must not pay a second time.
     else if (replies.has(idemKey)) return replies.get(idemKey) as T
-    else if (account === getAccountId() && !failure.code?.startsWith("PASSWORD_")) presses.keep(name, press)
+    else if (account === getAccountId() && !presses.read()[name] && !failure.code?.startsWith("PASSWORD_"))
+      presses.keep(name, press)
     throw error
   }
 }
