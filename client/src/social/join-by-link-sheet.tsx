@@ -7,7 +7,7 @@ import { putChat } from "@/core/chats/chat-list.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
-import { type ApiError, api } from "@/core/net/api.ts"
+import { ApiError, api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Icon, Sheet, Waiting } from "@/core/ui/kit.ts"
 import { useSettled } from "@/core/ui/use-settled.ts"
@@ -37,7 +37,7 @@ function factsOf({ type, members_count, username, posts, adult }: FoundChat): st
 /** What a link leads to, and the way in. */
 export function JoinByLinkSheet({ query, onJoined, onClose }: Props) {
   const search = new URLSearchParams(Object.entries(query).map(([name, value]) => [name, String(value)])).toString()
-  const { data, error } = useLoad(
+  const { data, error, reload } = useLoad(
     (signal) => api<ResolvedChatReply>(`/api/channels/resolve?${search}`, { signal }),
     [search],
   )
@@ -49,10 +49,10 @@ export function JoinByLinkSheet({ query, onJoined, onClose }: Props) {
     <Sheet open title={data?.chat.type === "group" ? "Группа" : "Канал"} onClose={onClose}>
       {data ? (
         <Found found={data} invite={"invite" in query ? query.invite : undefined} onJoined={enter} />
-      ) : error ? (
+      ) : error instanceof ApiError && error.status ? (
         <p className="notice">{error.message}</p>
       ) : (
-        <Waiting />
+        <Waiting error={error} onRetry={reload} />
       )}
     </Sheet>
   )
