@@ -20,7 +20,7 @@ const LEAST_STAKE = 0.2
 function playReal({ min_bet }: CasinoGame, balance: number): PlayVerdict {
   const least = Number(min_bet) > 0 ? Number(min_bet) : LEAST_STAKE
   const missing = lackingOf(least, balance)
-  return missing > 0 ? { need: Math.max(0.01, missing) } : { open: "real" }
+  return missing > 0 ? { need: missing } : { open: "real" }
 }
 
 /** `onBonus`: the person plays with the bonus, not with their own money. */

@@ -183,3 +183,16 @@ test("a digit corrected in the middle stays there, and so does what is typed aft
   await userEvent.keyboard("{Home}{ArrowRight>7/}{Backspace}{Backspace}98")
   await expect.element(card).toHaveValue("4111 9822 3333 4444")
 })
+
+test("Enter puts the keyboard away and pays nothing", async () => {
+  answers.set("/api/vlm/wallet", wallet(100))
+  await draw(<GiveawaySheet open onClose={() => {}} chat={{ id: 1 } as Chat} />)
+  const sum = page.getByLabelText("Сколько раздать")
+  await sum.fill("20")
+  await expect.element(button(/^Раздать/)).toBeEnabled()
+  await userEvent.keyboard("{Enter}")
+  await expect.element(sum).not.toHaveFocus()
+  expect(posted).toEqual([])
+  await button(/^Раздать/).click()
+  await expect.poll(() => posted).toHaveLength(1)
+})

@@ -8,13 +8,13 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import type { ApiError } from "@/core/net/api.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, Toggle, useToast, Waiting } from "@/core/ui/kit.ts"
 import css from "./gift-picker.module.css"
 import { Facts } from "./shared/facts.tsx"
-import { cutSum, fmtCoin, fromMillionths, lackingOf, millionths, readSum } from "./shared/money.ts"
+import { cutSum, fmtCoin, fromMillionths, lackingOf, millionths, readSum, upToCents } from "./shared/money.ts"
 import { isNeedVlm } from "./shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "./shared/pay.ts"
+import { PayForm } from "./shared/pay-form.tsx"
 import { SumField } from "./shared/sum-field.tsx"
 import { Unanswered } from "./shared/unanswered.tsx"
 import { useWallet } from "./shared/use-wallet.ts"
@@ -121,7 +121,7 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
     const message = caption.trim()
     const request = () => payOnce<GiftReply>(PATH, giftIn(chat), message ? { message } : undefined)
     const reply = await pay(request).catch((error: ApiError) => {
-      throw isNeedVlm(error) ? new Error(`Не хватает ${fmtCoin(error.need)} — пополните кошелёк`) : error
+      throw isNeedVlm(error) ? new Error(`Не хватает ${fmtCoin(upToCents(error.need))} — пополните кошелёк`) : error
     })
     toast(`${emoji} Подарок отправлен`, "success")
     onSent?.(reply.gift, chat)
@@ -129,7 +129,7 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
   })
 
   return (
-    <form className={css.form} onSubmit={inPage(() => void send())}>
+    <PayForm className={css.form} onSubmit={send}>
       <Field label="Подпись (необязательно)">
         <input
           // Scrolled into sight: on a small phone nothing would seem to have happened.
@@ -171,13 +171,13 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
       {balance !== undefined && (
         <p className="hint">
           На балансе {fmtCoin(cutSum(balance, 6), 6)}
-          {lacking > 0 && <b className={css.lacking}> · не хватает {fmtCoin(lacking, 6)}</b>}
+          {lacking > 0 && <b className={css.lacking}> · не хватает {fmtCoin(lacking)}</b>}
         </p>
       )}
       {!sending && <Unanswered path={PATH} body={gift} />}
       <button type="submit" className="btn primary block" disabled={sending || lacking > 0 || attached === null}>
         {sending ? "Отправляем…" : `Отправить за ${fmtCoin(total, 6)}`}
       </button>
-    </form>
+    </PayForm>
   )
 }

@@ -3,10 +3,10 @@ import type { GiveawayRecord, GiveawayRequest } from "@contract/giveaway.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import type { ApiError } from "@/core/net/api.ts"
-import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Icon, Segments, Sheet, useToast } from "@/core/ui/kit.ts"
 import { isGiveawayAwaited, startGiveaway } from "./shared/giveaways.ts"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, millionths, readSum } from "./shared/money.ts"
+import { PayForm } from "./shared/pay-form.tsx"
 import { SumField } from "./shared/sum-field.tsx"
 import { useWallet } from "./shared/use-wallet.ts"
 import { usePaymentDraft } from "./use-payment-draft.ts"
@@ -75,7 +75,7 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
   })
   const share = amount > 0 && people > 0 ? ` · ~${fmtVlm(amount / people, 2)} каждому` : ""
   return (
-    <form className={css.form} onSubmit={inPage(() => isValid && void start())}>
+    <PayForm className={css.form} onSubmit={() => isValid && start()}>
       <SumField
         label="Сколько раздать"
         value={sum}
@@ -112,6 +112,6 @@ function GiveawayForm({ chat, onClose, onCreated }: Omit<GiveawaySheetProps, "op
       <button type="submit" className="btn primary block" disabled={!isValid || starting}>
         {starting ? "Запускаем…" : `Раздать ${amount > 0 ? fmtVlm(amount) : ""} ${COIN}${share}`}
       </button>
-    </form>
+    </PayForm>
   )
 }

@@ -1,5 +1,5 @@
 import type { AdForecast, AdPlace, AdsConfig } from "@contract/ads.ts"
-import { fmtCoin, lackingOf, millionths, readSum } from "@/wallet/shared/money.ts"
+import { fmtCoin, lackingOf, readSum } from "@/wallet/shared/money.ts"
 
 export const priceOf = ({ place_min, min_cpm }: AdsConfig, place: AdPlace) => place_min[place] || min_cpm
 
@@ -38,8 +38,7 @@ export function planOf({ places, speed, budget: typed, balance }: Choice, cfg: A
     days: perDay > 0 ? Math.max(1, Math.round(views / perDay)) : null,
     clicks: [Math.round(views * 0.005), Math.round(views * 0.015)] as const,
     least: Math.max(cfg.min_budget, places.length ? Math.min(...prices) : 0),
-    /** In whole cents, never too little. */
-    lacking: balance === null ? 0 : Math.ceil(millionths(lackingOf(budget, balance)) / 10_000) / 100,
+    lacking: balance === null ? 0 : lackingOf(budget, balance),
   }
 }
 

@@ -4,7 +4,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { Confirm, useToast } from "@/core/ui/kit.ts"
 import { Facts } from "@/wallet/shared/facts.tsx"
-import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
+import { fmtCoin, fmtVlm, upToCents } from "@/wallet/shared/money.ts"
 import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
@@ -46,7 +46,7 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
       void reload()
       if (!isNeedVlm(failure)) throw failure
       needVlm(failure, { reason: "Покупка на Доске" })
-      throw new Error(`Не хватает ${fmtCoin((failure as { need?: number }).need)}`)
+      throw new Error(`Не хватает ${fmtCoin(upToCents((failure as { need?: number }).need))}`)
     } finally {
       setAsked(null)
     }
@@ -108,7 +108,7 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
           : !canBuy
             ? "Нет в наличии"
             : data.need_vlm > 0
-              ? `Купить — не хватает ${fmtCoin(data.need_vlm)}`
+              ? `Купить — не хватает ${fmtCoin(upToCents(data.need_vlm))}`
               : `Купить за ${fmtCoin(data.total_vlm)}`}
       </button>
       {data && data.need_vlm > 0 && (

@@ -5,10 +5,10 @@ import { digitsOnly } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm, fromMillionths, millionths, readSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
+import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import css from "./board.module.css"
 import { paying } from "./paying.ts"
@@ -50,7 +50,7 @@ export function PinListingSheet({ listing: { id, parent, parent_title }, onClose
       {!data ? (
         <Waiting error={error} onRetry={reload} />
       ) : (
-        <form className={css.page} onSubmit={inPage(() => void pin())}>
+        <PayForm className={css.page} onSubmit={pin}>
           <p className="hint">
             {data.slots} места в категории.{" "}
             {data.full
@@ -87,7 +87,7 @@ export function PinListingSheet({ listing: { id, parent, parent_title }, onClose
           >
             Закрепить за {fmtVlm(fromMillionths(millionths(bid) * count))} USDT VLM
           </button>
-        </form>
+        </PayForm>
       )}
     </Sheet>
   )

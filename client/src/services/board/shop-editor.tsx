@@ -4,9 +4,9 @@ import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
+import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./board.module.css"
 import { paying } from "./paying.ts"
@@ -70,7 +70,7 @@ function ShopForm({ seller, price, onClose, onPaid }: FormProps) {
     onPaid()
   })
   return (
-    <form className={css.page} inert={busy} onSubmit={inPage(() => void pay())}>
+    <PayForm className={css.page} inert={busy} onSubmit={pay}>
       <Field label="Название">
         <input
           className="input"
@@ -93,6 +93,6 @@ function ShopForm({ seller, price, onClose, onPaid }: FormProps) {
       <button type="submit" className="btn primary block" disabled={busy || price === undefined}>
         Оплатить {price ?? "—"} USDT VLM за 30 дней
       </button>
-    </form>
+    </PayForm>
   )
 }

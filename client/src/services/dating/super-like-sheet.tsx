@@ -3,9 +3,9 @@ import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import type { ApiError } from "@/core/net/api.ts"
-import { inPage } from "@/core/ui/in-page.ts"
 import { Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
+import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import css from "./dating.module.css"
 import { buy } from "./use-dating.ts"
 
@@ -67,7 +67,7 @@ function SuperLikeForm({ onClose, card, kind, price, freeLeft = 0, onSent, onPri
   })
 
   return (
-    <form className={css.form} onSubmit={inPage(() => void send())}>
+    <PayForm className={css.form} onSubmit={send}>
       <p className="hint">
         {isSuper
           ? `Человек увидит ваш суперлайк и сообщение сразу, даже без оплаты списка лайков. ${freeLeft > 0 ? `Бесплатных на этой неделе: ${freeLeft}.` : `Цена ${fmtCoin(price)}.`}`
@@ -94,6 +94,6 @@ function SuperLikeForm({ onClose, card, kind, price, freeLeft = 0, onSent, onPri
           `Отправить · ${fmtCoin(price)}`
         )}
       </button>
-    </form>
+    </PayForm>
   )
 }

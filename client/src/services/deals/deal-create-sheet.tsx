@@ -6,13 +6,13 @@ import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { inPage } from "@/core/ui/in-page.ts"
 import { Avatar, Field, Icon, IconBtn, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
 import { useSettled } from "@/core/ui/use-settled.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { SumField, SumInput } from "@/wallet/shared/sum-field.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import { useRecipient } from "@/wallet/shared/use-recipient.ts"
@@ -143,10 +143,9 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
     onCreated?.(deal)
     onClose()
   })
-  const submit = inPage(() => void create())
 
   return (
-    <form className={css.form} inert={busy} onSubmit={submit}>
+    <PayForm className={css.form} inert={busy} onSubmit={create}>
       {peer ? (
         <Row
           className={css.seller}
@@ -318,7 +317,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       <p className={`hint ${css.foot}`}>
         USDT VLM хранятся у гаранта и уходят продавцу только после вашего подтверждения. Спор решает арбитр.
       </p>
-    </form>
+    </PayForm>
   )
 }
 

@@ -1,9 +1,9 @@
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { inPage } from "@/core/ui/in-page.ts"
 import { Icon, Segments, Sheet } from "@/core/ui/kit.ts"
 import { COIN, cutSum, fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
+import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import css from "./live.module.css"
@@ -33,7 +33,7 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
       }
       onClose={onClose}
     >
-      <form className={css.give} onSubmit={inPage(() => void send())}>
+      <PayForm className={css.give} onSubmit={send}>
         {balance !== undefined && (
           <span className="hint">
             баланс: {fmtVlm(cutSum(balance, 2))} {COIN}
@@ -57,7 +57,7 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
         <button type="submit" className="btn primary block" disabled={sending}>
           {sending ? "Отправка…" : `Отправить ${amount.trim() || 0} ${COIN}`}
         </button>
-      </form>
+      </PayForm>
     </Sheet>
   )
 }

@@ -1,8 +1,8 @@
 import type { RubDeposit } from "@contract/deposits.ts"
 import type { ReactNode } from "react"
-import { inPage } from "@/core/ui/in-page.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtRubExact } from "../shared/money.ts"
+import { PayForm } from "../shared/pay-form.tsx"
 import css from "./deposit.module.css"
 import { arrivedText } from "./rub-deposit.ts"
 
@@ -31,12 +31,12 @@ export function BackToList({ onBack }: { onBack: () => void }) {
   )
 }
 
-/** Fields with their button, which Enter presses too. */
+/** Fields with their button. */
 export function DepositStep({ onSubmit, children }: { onSubmit: () => unknown; children: ReactNode }) {
   return (
-    <form className={css.step} onSubmit={inPage(onSubmit)}>
+    <PayForm className={css.step} onSubmit={onSubmit}>
       {children}
-    </form>
+    </PayForm>
   )
 }
 

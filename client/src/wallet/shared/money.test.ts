@@ -43,4 +43,5 @@ test("what is typed and counted loses nothing and invents nothing", () => {
   ])
   expect(fromMillionths(millionths(0.1) + millionths(0.2))).toBe(0.3)
   expect([lackingOf(1.1, 1), lackingOf(0.3, 0.1 + 0.2), lackingOf(5, null)]).toEqual([0.1, 0, 5])
+  expect([lackingOf(5, 4.999999), lackingOf(5, 4.98)]).toEqual([0.01, 0.02])
 })

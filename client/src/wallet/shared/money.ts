@@ -33,9 +33,12 @@ export const unitOf = (asset: string | null | undefined) => (asset === "USDT" ? 
 export const millionths = (amount: Amount) => Math.floor((Number(amount) || 0) * MILLION + 0.001)
 export const fromMillionths = (sum: number) => sum / MILLION
 
-/** How much of a price the balance doesn't hold; 0 when it suffices. */
+/** Whole cents, never too little: half a cent that is missing must not read "0". */
+export const upToCents = (sum: Amount) => Math.ceil(millionths(sum) / 10_000) / 100
+
+/** How much of a price the balance doesn't hold, in whole cents; 0 when it suffices. */
 export const lackingOf = (price: Amount, balance: Amount) =>
-  fromMillionths(Math.max(0, millionths(price) - millionths(balance)))
+  upToCents(fromMillionths(Math.max(0, millionths(price) - millionths(balance))))
 
 /** Cut, not rounded: never more than there is. */
 export function cutSum(amount: Amount, digits: number): number {
