@@ -168,6 +168,28 @@ test("a question about one deal doesn't stay over another that a notice leads to
   await expect(page.getByRole("dialog")).toBeHidden()
 })
 
+test("who has marked a payment without a network isn't alarmed when the seller was quicker", async ({
+  person,
+  service,
+}) => {
+  const [seller, buyer] = [await person("Вера"), await person("Борис")]
+  const { page } = buyer
+  await call(service, buyer, "/api/p2p/buy", await list(service, seller))
+  await openDeal(page, 1)
+  await page.route("**/paid", (route) => route.abort())
+  await press(page, "Я оплатил")
+  await pressIn(page, "Да, перевёл")
+  await expect(page.getByText(/^Отмечаем оплату/)).toBeVisible()
+  await call(service, seller, "/api/p2p/orders/1/confirm", {})
+  await expect(page.getByText(/10 USDT VLM зачислены на ваш баланс/)).toBeVisible()
+  const answers = ["**/paid", "**/api/p2p/orders/1"].map((url) => page.waitForResponse(url))
+  await page.unroute("**/paid")
+  await Promise.all(answers)
+  // An alarm would lie over the button.
+  await press(page, "Сделки")
+  await expect(page.getByText("Сделка #1")).toBeVisible()
+})
+
 test("a moderator whom the two have called decides on what both have shown", async ({ person, browser, service }) => {
   const [seller, buyer] = [await person("Вера"), await person("Борис")]
   await call(service, buyer, "/api/p2p/buy", await list(service, seller))

@@ -155,7 +155,7 @@ function Deal({ order, role, messages, onReply, onMessage, onChanged }: DealProp
         // Closed and opened again meanwhile, the deal would tell it twice.
         if (!isMounted()) return
         onReply(reply)
-        toast("Продавец получил уведомление", "success")
+        if (reply.order.status === "paid") toast("Продавец получил уведомление", "success")
         onChanged?.()
       },
       () => {},

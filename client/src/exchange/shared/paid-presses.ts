@@ -36,10 +36,27 @@ function keep(id: number, key: string | null) {
 
 const isFinal = (error: Partial<ApiError>) => isAnswered(error) || error.code === "PASSWORD_CANCELLED"
 
+/** The seller knows of the payment. */
+const isMarked = ({ order: { status } }: OrderReply) =>
+  status === "paid" || status === "disputed" || status === "completed"
+
+async function tell(id: number, idemKey: string, signal: AbortSignal): Promise<OrderReply> {
+  const path = `/api/p2p/orders/${id}`
+  try {
+    return await api<OrderReply>(`${path}/paid`, { method: "POST", body: {}, idemKey, signal })
+  } catch (error) {
+    if (!isFinal(error as Partial<ApiError>)) throw error
+    // Another device was quicker, or the seller, who has found the money: nothing is wrong then.
+    const reply = await api<OrderReply>(path, { signal })
+    if (isMarked(reply)) return reply
+    throw error
+  }
+}
+
 async function deliver(id: number, idemKey: string, { signal }: AbortController): Promise<OrderReply> {
   for (;;) {
     try {
-      return await api<OrderReply>(`/api/p2p/orders/${id}/paid`, { method: "POST", body: {}, idemKey, signal })
+      return await tell(id, idemKey, signal)
     } catch (error) {
       signal.throwIfAborted()
       if (isFinal(error as Partial<ApiError>)) throw error
