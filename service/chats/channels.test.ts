@@ -81,6 +81,17 @@ test("a subscription opens, adds up, and tells when it ends", async () => {
   expect(await contents()).toEqual([""])
 })
 
+test("a channel that is 18+ no more keeps nobody out, and is reviewed again before it is", async () => {
+  const { ann, bob, chat } = await openChannel()
+  await edit(ann, chat, { sub_price: "10", private_price: "3", closed: "true" })
+  await bob.call("POST", `/api/channels/${chat.id}/leave`)
+  await edit(ann, chat, { adult: "false" })
+  await bob.call("POST", `/api/channels/${chat.id}/join`, {})
+  expect(await bob.chat(chat.id)).toMatchObject({ closed: false, sub_price: 0, private_price: 0 })
+  await bob.call("POST", `/api/channels/${chat.id}/leave`)
+  expect(await edit(ann, chat, { adult: "true" })).toMatchObject({ adult_status: "pending" })
+})
+
 test("people, channels and groups don't take each other's names", async () => {
   const cat = person("murka_cat")
   await expect(

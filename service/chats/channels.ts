@@ -164,7 +164,8 @@ export function channels(app: Service) {
         return typeof value === "string" ? value : undefined
       }
       const next: ChannelRecord = { ...chat.channel }
-      const [name, about] = [text("name"), text("about")]
+      const name = textOf(text("name") ?? chat.name, "название", 64)
+      const about = textOf(text("about") ?? chat.about, "описание", 500, false)
       const username = text("username")
       if (username !== undefined && !isOwner) throw forbidden("Ссылку меняет только владелец")
       if (username !== undefined) next.username = usernameOf(username, chat)
@@ -188,10 +189,11 @@ export function channels(app: Service) {
         next[price] = Math.round(sum * 100) / 100
       }
       if (text("closed") !== undefined && isOwner) next.closed = text("closed") === "true"
+      // Only 18+ channels sell anything: what stayed closed could never be paid for. The next time it is reviewed anew.
+      if (!next.adult) Object.assign(next, { adult_status: undefined, sub_price: 0, private_price: 0 })
       if (next.sub_price === 0) next.closed = false
       if (bytes && bytes.length > PHOTO_BYTES) throw new Failure(413, "Фото больше 3 МБ", "FILE_TOO_BIG")
-      if (name !== undefined) chat.name = textOf(name, "название", 64)
-      if (about !== undefined) chat.about = textOf(about, "описание", 500, false)
+      Object.assign(chat, { name, about })
       if (bytes || text("remove_avatar") === "true") {
         dropFile(app.state, chat.avatar)
         chat.avatar = bytes && fileUrl(keepFile(app.state, bytes))
