@@ -24,10 +24,13 @@ export function me(app: Service) {
   const loginOf = (user: UserRecord) => accounts.logins.get(user.id)!
 
   /** Others see the change through the chats that they share with the person. */
+  const showOthers = ({ id }: UserRecord) => {
+    const store = chatStore(app)
+    for (const { chat_id } of store.membershipsOf(id)) announceChat(app, store.chats.get(chat_id)!)
+  }
   const changed = (user: UserRecord): { user: User } => {
     accounts.users.put(user)
-    const store = chatStore(app)
-    for (const { chat_id } of store.membershipsOf(user.id)) announceChat(app, store.chats.get(chat_id)!)
+    showOthers(user)
     return { user: personFor(app, user.id, user) }
   }
 
@@ -161,6 +164,7 @@ export function me(app: Service) {
     dropPending(app, user.id)
     dropFile(state, user.avatar)
     accounts.removeUser(user)
+    showOthers(user)
     // Whoever looks on must not read in another tab what the duress PIN has done.
     endOthers(app, user.id, undefined, duress ? undefined : "Аккаунт удалён")
   })

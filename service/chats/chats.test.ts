@@ -60,6 +60,16 @@ test("a deleted chat is gone for one side until the next message, an archived on
   expect(await boris.chat(chat.id)).toMatchObject({ archived: false, muted: false })
 })
 
+test("whoever wrote with somebody learns at once that their account has ended", async () => {
+  const [anna, boris] = people(2) as [Person, Person]
+  await direct(anna, boris)
+  const duress = "d".repeat(43)
+  await boris.call("POST", "/api/me/duress-token", { token: duress })
+  anna.hears()
+  await boris.call("DELETE", "/api/me", { duress })
+  expect(anna.hears().at(-1)).toMatchObject({ event: "chat:updated", payload: { name: "Удалённый аккаунт" } })
+})
+
 test("who may do what in a group", async () => {
   const [owner, admin, member, newcomer] = people(4) as [Person, Person, Person, Person]
   const chat = await group(owner, admin, member)
