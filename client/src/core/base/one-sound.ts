@@ -1,4 +1,4 @@
-// One thing is heard at a time, whatever plays it. Calls and broadcasts are streams, and silent previews disturb nobody.
+// One thing is heard at a time, whatever plays it. Calls are streams, and silent previews disturb nobody.
 
 const isHeard = (media: HTMLMediaElement) => !media.paused && !media.muted && !media.srcObject
 

@@ -1,7 +1,10 @@
 import { useSyncExternalStore } from "react"
 
-/** Behind the app lock, under a call, or in a tab that isn't looked at. */
-export const isUnseen = () => document.hidden || /\bvm-(locked|in-call)\b/.test(document.body.className)
+/** Behind the app lock, or under a call. */
+export const isCovered = () => /\bvm-(locked|in-call)\b/.test(document.body.className)
+
+/** The same, or in a tab that isn't looked at. */
+export const isUnseen = () => document.hidden || isCovered()
 
 function watch(onChange: () => void): () => void {
   const observer = new MutationObserver(onChange)

@@ -3,6 +3,7 @@ import type { Chat } from "@contract/chat.ts"
 import { useEffect, useRef, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useElapsedSec } from "@/core/hooks/use-elapsed-sec.ts"
+import { isCovered } from "@/core/hooks/use-unseen.ts"
 import { TRANSPARENT_POSTER } from "@/core/media/poster.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
@@ -98,7 +99,8 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
   useEffect(() => {
     const timer = setInterval(() => {
       const element = video.current
-      if (!player.buffer() || !element?.paused || isEnded) return
+      // Under a call it stays as silent as the call has made it.
+      if (!player.buffer() || !element?.paused || isEnded || isCovered()) return
       element.play().then(
         () => setNeedTap(false),
         (error) => setNeedTap((error as Error).name === "NotAllowedError"),
