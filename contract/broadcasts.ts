@@ -12,6 +12,8 @@ export interface LiveInfo {
   title: string
   /** Milliseconds. */
   started_at: number
+  /** The service's time: the device's clock may be wrong. */
+  now?: number
   host: User
   viewers: number
   /** The host is in a private. */
@@ -54,6 +56,8 @@ export interface LivePrivate {
   id: number
   chat_id: number
   status: "pending" | "active" | "ended"
+  /** The service's time in this answer. */
+  now?: number
   /** A minute's. */
   price: number
   /** Until then the host may answer a pending one. */

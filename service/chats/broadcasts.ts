@@ -167,7 +167,8 @@ export function broadcasts(app: Service) {
     const isShut = talk?.status === "active"
     if (!isShut || talk.viewer.id === user.id) catchUp(app, broadcast, socket)
     const host = personOf(app, user.id, broadcast.host.user_id)
-    return { kind, title, started_at, host, viewers: viewersOf(broadcast).size, private: isShut }
+    const now = clock.now()
+    return { kind, title, started_at, now, host, viewers: viewersOf(broadcast).size, private: isShut }
   })
   sockets.on("live:leave", ({ socket }) => leave(socket))
 

@@ -26,7 +26,8 @@ const holds = ({ state }: Service) => state.table<HoldRecord>("private_holds")
 const privateFor = (app: Service, broadcast: Broadcast, talk: Private, readerId: number): LivePrivate => {
   const { callOff, viewer, price, earned, paid, ...more } = talk
   const sums = { price: price / MILLION, earned: earned / MILLION, paid: paid / MILLION }
-  return { ...more, ...sums, chat_id: broadcast.chat_id, viewer: personOf(app, readerId, viewer.id) }
+  const now = app.clock.now()
+  return { ...more, ...sums, now, chat_id: broadcast.chat_id, viewer: personOf(app, readerId, viewer.id) }
 }
 
 function tellPrivate(app: Service, broadcast: Broadcast, talk: Private, action: string, reason?: string) {

@@ -1,4 +1,4 @@
-import type { LivePrivate } from "@contract/broadcasts.ts"
+import type { LiveInfo, LivePrivate } from "@contract/broadcasts.ts"
 import { twoDigits } from "@/core/base/format.ts"
 
 export const LIVE_REACTIONS = ["❤️", "🔥", "👏", "😂", "😮", "👍"]
@@ -29,6 +29,16 @@ const PRIVATE_END_HOST: Record<string, string> = {
 
 export const privateEnd = (side: "host" | "viewer", reason = "") =>
   (side === "host" ? PRIVATE_END_HOST : PRIVATE_END_VIEWER)[reason] ?? OVER
+
+/** What has just come, with its times as this device's clock would tell them, however wrong that is. */
+export function onThisClock<T extends Partial<LiveInfo & LivePrivate>>(told: T): T {
+  const ahead = Date.now() - (told.now ?? Date.now())
+  const times = (["started_at", "answer_until", "minute_at"] as const).flatMap((name) => {
+    const time = told[name]
+    return time === undefined ? [] : [[name, time + ahead]]
+  })
+  return { ...told, ...Object.fromEntries(times) }
+}
 
 /** When the private began, in milliseconds. */
 export const privateStart = ({ status, minute_at, seconds }: LivePrivate) =>

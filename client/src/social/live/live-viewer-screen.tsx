@@ -15,7 +15,7 @@ import css from "./live.module.css"
 import { LiveOverlay } from "./live-overlay.tsx"
 import { useLivePlayer } from "./live-player.ts"
 import { LivePrivateBar } from "./live-private-bar.tsx"
-import { fmtLiveClock, privateEnd } from "./live-protocol.ts"
+import { fmtLiveClock, onThisClock, privateEnd } from "./live-protocol.ts"
 import { LiveRoom, LiveTop } from "./live-room.tsx"
 import { useLiveOverlay } from "./use-live-overlay.ts"
 import { usePrivate } from "./use-private.ts"
@@ -80,7 +80,7 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
       if (!wanted) return
       setRefusal("error" in answer ? answer.error : "")
       if ("error" in answer) return setPhase("ended")
-      setInfo(answer)
+      setInfo(onThisClock(answer))
       setViewers(answer.viewers ?? 0)
       setHostInPrivate(answer.private)
       setPhase((old) => (old === "error" || old === "ended" ? "loading" : old))

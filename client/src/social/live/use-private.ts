@@ -1,6 +1,7 @@
 import type { LivePrivate } from "@contract/broadcasts.ts"
 import { useCallback, useEffect, useRef, useState } from "react"
 import { useAppStore } from "@/core/session/use-app.ts"
+import { onThisClock } from "./live-protocol.ts"
 
 /** A viewer's time alone with the host, for either of them. `onEnded`: the service has told of its end. */
 export function usePrivate(chatId: number, onEnded: (over: LivePrivate, reason: string) => void) {
@@ -16,7 +17,7 @@ export function usePrivate(chatId: number, onEnded: (over: LivePrivate, reason: 
       app.getState().on("live:private", ({ action, reason = "", private: next }) => {
         if (next.chat_id !== chatId) return
         latest.current++
-        setTalk(action === "ended" ? null : next)
+        setTalk(action === "ended" ? null : onThisClock(next))
         if (action === "ended") ended.current(next, reason)
       }),
     [app, chatId],
@@ -25,7 +26,7 @@ export function usePrivate(chatId: number, onEnded: (over: LivePrivate, reason: 
   const showAnswer = useCallback(async (request: Promise<LivePrivate | null>) => {
     const turn = ++latest.current
     const next = await request
-    if (turn === latest.current) setTalk(next?.status === "ended" ? null : next)
+    if (turn === latest.current) setTalk(!next || next.status === "ended" ? null : onThisClock(next))
   }, [])
   return { talk, showAnswer }
 }
