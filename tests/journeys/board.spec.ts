@@ -1,5 +1,7 @@
 import type { Page } from "playwright/test"
-import { expect, hasSaid, loseAnswer, type Person, signIn, test } from "../harness/page.ts"
+import type { BoardMe } from "../../contract/board.ts"
+import { ask, balanceOf } from "../harness/deeds.ts"
+import { expect, hasSaid, loseAnswer, signIn, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).last()
 
@@ -32,10 +34,6 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
 }) => {
   const [seller, buyer] = [await person("Анна"), await person("Борис")]
   const [anna, boris] = [seller.page, buyer.page]
-  const ask = async ({ page, tokens }: Person, method: string, path: string, data?: object) => {
-    const headers = { Authorization: `Bearer ${tokens.access_token}` }
-    return (await page.request.fetch(path, { method, headers, data })).json()
-  }
 
   await openBoard(anna)
   const write = async ({ category, title, price, kind, fill }: Goods) => {
@@ -106,7 +104,7 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
   await button(anna, "Подтвердить").click()
   await button(anna, "Опубликовать").click()
   await expect(anna.getByRole("dialog")).toHaveCount(0)
-  expect((await ask(seller, "GET", "/api/vlm/wallet")).balances.VLM).toBe(95)
+  expect(await balanceOf(seller)).toBe(95)
 
   await openBoard(boris)
   await button(boris, /^Софт/).click()
@@ -117,11 +115,11 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
   await button(boris, /Ключ редактора/).click()
   await button(boris, "Больше").click()
   await button(boris, "Купить за 21 USDT VLM").click()
-  const { listings } = await ask(seller, "GET", "/api/board/me")
+  const { listings } = await ask<BoardMe>(seller, "GET", "/api/board/me")
   expect(listings).toHaveLength(4)
-  const key = listings.find(({ title }: { title: string }) => title === "Ключ редактора")
+  const key = listings.find(({ title }) => title === "Ключ редактора")!
   const setPrice = (price: number) =>
-    ask(seller, "PATCH", `/api/board/listings/${key.id}`, { ...key, price, currency_mode: "VLM" })
+    ask<void>(seller, "PATCH", `/api/board/listings/${key.id}`, { ...key, price, currency_mode: "VLM" })
   await setPrice(15)
   await button(boris, "Оплатить").click()
   await hasSaid(boris, "Цена изменилась: 31,5 USDT VLM")
@@ -152,9 +150,9 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
   await button(boris, "Оплатить").click()
   await expect(boris.getByText("Вся работа")).toBeVisible()
 
-  const { purchases } = await ask(buyer, "GET", "/api/board/me")
-  expect(purchases.map(({ amount_vlm }: { amount_vlm: number }) => amount_vlm)).toEqual([31.5, 21, 31.5])
-  expect((await ask(buyer, "GET", "/api/vlm/wallet")).balances.VLM).toBe(16)
+  const { purchases } = await ask<BoardMe>(buyer, "GET", "/api/board/me")
+  expect(purchases.map(({ amount_vlm }) => amount_vlm)).toEqual([31.5, 21, 31.5])
+  expect(await balanceOf(buyer)).toBe(16)
   await button(anna, "Продажи · 3").click()
   await expect(anna.getByText("#1 · Ключ редактора × 2")).toBeVisible()
 

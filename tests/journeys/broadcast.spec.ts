@@ -1,4 +1,6 @@
 import type { Page } from "playwright/test"
+import type { ChatReply } from "../../contract/chat.ts"
+import { ask } from "../harness/deeds.ts"
 import { expect, hasSaid, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
@@ -28,13 +30,8 @@ test("a broadcast goes on for those who come late, lose the network, tip and buy
   await button(anna.page, "Создать канал").click()
   await hasSaid(anna.page, "отправлен на проверку 18+")
   await service.tell("clock", { advance_ms: 600_000 })
-  const headers = ({ tokens }: typeof anna) => ({ Authorization: `Bearer ${tokens.access_token}` })
-  const found = await anna.page.request.get("/api/channels/resolve?username=night_live", { headers: headers(anna) })
-  const { chat } = await found.json()
-  await anna.page.request.patch(`/api/channels/${chat.id}`, {
-    headers: headers(anna),
-    multipart: { private_price: "6" },
-  })
+  const { chat } = await ask<ChatReply>(anna, "GET", "/api/channels/resolve?username=night_live")
+  await ask(anna, "PATCH", `/api/channels/${chat.id}`, { private_price: "6" }, "multipart")
 
   await button(anna.page, "Действия").click()
   await anna.page.getByText("Начать трансляцию").click()
@@ -42,9 +39,10 @@ test("a broadcast goes on for those who come late, lose the network, tip and buy
   await button(anna.page, "Начать трансляцию").click()
   await expect(anna.page.getByText("LIVE", { exact: true })).toBeVisible()
 
-  for (const { page, ...viewer } of [boris, vera]) {
-    await page.request.post("/api/profile/adult-confirm", { headers: headers({ page, ...viewer }) })
-    await page.request.post(`/api/channels/${chat.id}/join`, { headers: headers({ page, ...viewer }), data: {} })
+  for (const viewer of [boris, vera]) {
+    const { page } = viewer
+    await ask(viewer, "POST", "/api/profile/adult-confirm")
+    await ask(viewer, "POST", `/api/channels/${chat.id}/join`, {})
     await page.getByRole("button", { name: /^Ночной эфир/ }).click()
     await button(page, /Смотреть/).click()
     await plays(page)
@@ -60,10 +58,7 @@ test("a broadcast goes on for those who come late, lose the network, tip and buy
   await boris.page.keyboard.press("Enter")
   await expect(anna.page.getByText("Браво!")).toBeVisible()
   await button(boris.page, "Донат").click()
-  await vera.page.request.post("/api/vlm/transfer", {
-    headers: headers(vera),
-    data: { to: boris.user.username, asset: "VLM", amount: 60 },
-  })
+  await ask(vera, "POST", "/api/vlm/transfer", { to: boris.user.username, asset: "VLM", amount: 60 })
   await boris.page.getByLabel("Сумма").fill("101")
   await button(boris.page, "Отправить 101 USDT VLM").click()
   await boris.page.getByLabel("Пароль").fill(boris.password)

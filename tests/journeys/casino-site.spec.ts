@@ -1,5 +1,7 @@
 import type { Page } from "playwright/test"
+import type { User } from "../../contract/user.ts"
 import { openPushService, takePushes } from "../fakes/push-service.ts"
+import { ask } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, losePaid, setPin, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 
@@ -84,8 +86,7 @@ test("a friend's promo code leads to a wheel, games and a payout; the next one o
   await expect(game.getByRole("status")).toHaveText("Не повезло")
 
   // The casino in front keeps no call of the messenger away.
-  const headers = { Authorization: `Bearer ${friend.tokens.access_token}` }
-  const { users } = await (await anna.request.get("/api/users?q=boris", { headers })).json()
+  const { users } = await ask<{ users: User[] }>(friend, "GET", "/api/users?q=boris")
   await anna.goto("/")
   await expect(anna.getByRole("heading", { name: "Чаты" })).toBeVisible()
   await anna.evaluate(

@@ -1,5 +1,6 @@
 import type { Page } from "playwright/test"
 import type { HistoryReply } from "../../contract/wallet.ts"
+import { ask } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, type Person, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
@@ -23,8 +24,7 @@ test("a new player's free spins, top-up and own bets add up, though answers get 
   person,
 }) => {
   const anna = await person("Анна")
-  const { page, tokens } = anna
-  const headers = { Authorization: `Bearer ${tokens.access_token}` }
+  const { page } = anna
   await enterCasino(anna)
   await button(page, "Нет промокода").click()
 
@@ -82,7 +82,7 @@ test("a new player's free spins, top-up and own bets add up, though answers get 
   await hasSaid(page, "Раунд досчитан: выигрыш 6 USDT VLM уже на балансе")
   await expect(button(page, "Основной · 122")).toBeVisible()
 
-  const { items }: HistoryReply = await (await page.request.get("/api/vlm/history", { headers })).json()
+  const { items } = await ask<HistoryReply>(anna, "GET", "/api/vlm/history")
   expect(items.map(({ type, direction, amount }) => `${type} ${direction === "in" ? "+" : "−"}${amount}`)).toEqual([
     "casino_win +6",
     // What the free spins had won.

@@ -1,6 +1,6 @@
 import type { Page } from "playwright/test"
 import sharp from "sharp"
-import type { WalletRecord } from "../../contract/wallet.ts"
+import { ask, balanceOf } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, type Person, test } from "../harness/page.ts"
 
 const LOST = "Нет соединения с сервером"
@@ -62,11 +62,6 @@ test("two find each other and talk; a third pays to write first, only once, and 
 }) => {
   const [first, second, third] = await Promise.all([person("Анна"), person("Борис", "desktop"), person("Вера")])
   const [anna, boris, vera] = [first.page, second.page, third.page]
-  const ask = async ({ page, tokens }: Person, method: string, path: string, data?: object) => {
-    const headers = { Authorization: `Bearer ${tokens.access_token}` }
-    return (await page.request.fetch(path, { method, headers, data })).json()
-  }
-  const purse = async (who: Person) => ((await ask(who, "GET", "/api/vlm/wallet")) as WalletRecord).balances.VLM
   const send = (from: Person, to: Person, amount: number) =>
     ask(from, "POST", "/api/vlm/transfer", { to: `@${to.user.username}`, asset: "VLM", amount })
 
@@ -127,7 +122,7 @@ test("two find each other and talk; a third pays to write first, only once, and 
   await hasSaid(vera, LOST)
   await button(vera, /^Отправить/).click()
   await hasSaid(vera, /Отправлено · 2 USDT VLM заморожены/)
-  expect(await purse(third)).toBe(8)
+  expect(await balanceOf(third)).toBe(8)
 
   await openDating(boris)
   await openTab(boris, "Лайки · 1")
@@ -136,5 +131,5 @@ test("two find each other and talk; a third pays to write first, only once, and 
   await expect(boris.getByText("«Сыграете что-нибудь?»")).toBeHidden()
   await openTab(vera, "Лайки")
   await expect(vera.getByText("отклонено, USDT VLM возвращены · 2 USDT VLM")).toBeVisible()
-  expect(await purse(third)).toBe(10)
+  expect(await balanceOf(third)).toBe(10)
 })

@@ -1,7 +1,7 @@
 import type { Page } from "playwright/test"
-import type { WalletRecord } from "../../contract/wallet.ts"
 import { scannedPdf } from "../fakes/scan.ts"
-import { expect, hasSaid, loseAnswer, type Person, signIn, test } from "../harness/page.ts"
+import { balanceOf } from "../harness/deeds.ts"
+import { expect, hasSaid, loseAnswer, signIn, test } from "../harness/page.ts"
 
 const LOST = "Нет соединения с сервером"
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name })
@@ -18,11 +18,6 @@ test("two people make deals and quarrel, the team decides, and no lost answer co
 }) => {
   const [buyer, seller] = await Promise.all([person("Анна"), person("Борис", "desktop")])
   const [anna, boris] = [buyer.page, seller.page]
-  const has = async ({ page, tokens }: Person) => {
-    const headers = { Authorization: `Bearer ${tokens.access_token}` }
-    const wallet = (await (await page.request.get("/api/vlm/wallet", { headers })).json()) as WalletRecord
-    return wallet.balances.VLM
-  }
   // In stages, from the chat. Pressed again, it is the same deal, also in other words.
   await anna.evaluate(
     (name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })),
@@ -41,7 +36,7 @@ test("two people make deals and quarrel, the team decides, and no lost answer co
   await anna.getByLabel("Название этапа 1").fill("Эскиз")
   await button(anna, "Зарезервировать 51,5 USDT VLM").click()
   await hasSaid(anna, "Сделка #1 уже создана — с прежними условиями")
-  expect(await has(buyer)).toBe(48.5)
+  expect(await balanceOf(buyer)).toBe(48.5)
 
   await boris.getByRole("region", { name: "Список чатов" }).getByText("Анна").click()
   await button(boris, /Сделка #1 · 50 USDT VLM/).click()
@@ -98,7 +93,7 @@ test("two people make deals and quarrel, the team decides, and no lost answer co
     await expect(deal(page, 1).getByText("Возврат", { exact: true })).toBeVisible()
   }
   // 30 of the deal come back with their part of the fee.
-  expect([await has(buyer), await has(seller)]).toEqual([79.4, 120])
+  expect([await balanceOf(buyer), await balanceOf(seller)]).toEqual([79.4, 120])
 
   // A key, from the hub. What is typed outlives a closed sheet.
   await anna.keyboard.press("Escape")
@@ -126,5 +121,5 @@ test("two people make deals and quarrel, the team decides, and no lost answer co
   await loseAnswer(anna, "**/api/vlm/escrow/2/release")
   await button(anna, "Подтвердить получение").click()
   await expect(deal(anna, 2).getByText("Завершена", { exact: true })).toBeVisible()
-  expect([await has(buyer), await has(seller)]).toEqual([68.9, 130])
+  expect([await balanceOf(buyer), await balanceOf(seller)]).toEqual([68.9, 130])
 })

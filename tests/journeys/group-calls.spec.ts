@@ -1,5 +1,6 @@
 import type { Page } from "playwright/test"
 import { hearsPeople, LIMIT, seesPeople } from "../harness/calls.ts"
+import { ask } from "../harness/deeds.ts"
 import { expect, hasSaid, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
@@ -187,9 +188,7 @@ test("a group's video call goes through the server: a screen, another tab, a los
   await everybodyIsThere()
 
   // Whoever is removed is out at once, and can't open what the others say from then on.
-  await anna.request.delete(`/api/groups/${group.id}/members/${people[1].user.id}`, {
-    headers: { Authorization: `Bearer ${people[0].tokens.access_token}` },
-  })
+  await ask(people[0], "DELETE", `/api/groups/${group.id}/members/${people[1].user.id}`)
   await expect(boris.getByRole("dialog")).toHaveCount(0)
   await button(vera, "Выйти").click()
   await vera.getByText("Присоединиться").click()

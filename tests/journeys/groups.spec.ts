@@ -1,33 +1,18 @@
 import type { Page } from "playwright/test"
-import { expect, hasSaid, type Person, test } from "../harness/page.ts"
+import { makeGroup, say } from "../harness/deeds.ts"
+import { expect, hasSaid, test } from "../harness/page.ts"
 
 const rowOf = (page: Page, name: string) =>
   page.getByRole("region", { name: "Список чатов" }).getByRole("button").filter({ hasText: name })
 const sheet = (page: Page, name: string) => page.getByRole("dialog", { name, exact: true })
 const bubble = (page: Page, text: string) => page.locator(".messages").getByText(text)
 
-async function say(page: Page, text: string) {
-  await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
-  await page.getByRole("button", { name: "Отправить" }).click()
-}
-
-const addContact = ({ page, tokens }: Person, { user }: Person) =>
-  page.request.post("/api/contacts", {
-    headers: { Authorization: `Bearer ${tokens.access_token}` },
-    data: { user_id: user.id },
-  })
-
 test("a group lets people in by request, gives rights, removes somebody for good, and its log tells it", async ({
   person,
 }) => {
   const [owner, admin, newcomer] = await Promise.all([person("Анна"), person("Борис", "desktop"), person("Глеб")])
   const [anna, boris, gleb] = [owner.page, admin.page, newcomer.page]
-  await addContact(owner, admin)
-  await anna.getByRole("button", { name: "Новый чат" }).first().click()
-  await sheet(anna, "Создать").getByText("Группа", { exact: true }).click()
-  await anna.getByRole("button", { name: "Борис" }).click()
-  await anna.getByPlaceholder("Название группы").fill("Поход")
-  await anna.getByRole("button", { name: "Создать группу (1)" }).click()
+  await makeGroup(owner, "Поход", admin)
   await say(anna, "Выходим в субботу")
 
   // The link, and a request by it.

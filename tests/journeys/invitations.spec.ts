@@ -1,30 +1,16 @@
 import type { Page } from "playwright/test"
+import { ask, makeGroup } from "../harness/deeds.ts"
 import { expect, hasSaid, type Person, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 
 const rowOf = (page: Page, name: string) =>
   page.getByRole("region", { name: "Список чатов" }).getByRole("button").filter({ hasText: name })
 
-async function ask<T>({ page, tokens }: Person, path: string, data?: object): Promise<T> {
-  const headers = { Authorization: `Bearer ${tokens.access_token}` }
-  const reply = await page.request.fetch(path, { method: data ? "POST" : "GET", headers, data })
-  return reply.json()
-}
-
-async function makeGroup(owner: Person, ...members: Pick<Person, "user">[]) {
-  for (const { user } of members) await ask(owner, "/api/contacts", { username: user.username })
-  await owner.page.getByRole("button", { name: "Новый чат" }).first().click()
-  await owner.page.getByRole("dialog", { name: "Создать" }).getByText("Группа", { exact: true }).click()
-  for (const { user } of members) await owner.page.getByRole("button", { name: user.display_name }).click()
-  await owner.page.getByPlaceholder("Название группы").fill("Поход")
-  await owner.page.getByRole("button", { name: "Создать группу" }).click()
-}
-
 async function openDoor(owner: Person) {
-  const { chats } = await ask<{ chats: { id: number; name: string }[] }>(owner, "/api/chats")
+  const { chats } = await ask<{ chats: { id: number; name: string }[] }>(owner, "GET", "/api/chats")
   const { id } = chats.find(({ name }) => name === "Поход")!
   const path = `/api/groups/${id}/invite`
-  const { chat } = await ask<{ chat: { invite_code: string } }>(owner, path, { action: "create" })
+  const { chat } = await ask<{ chat: { invite_code: string } }>(owner, "POST", path, { action: "create" })
   return { id, code: chat.invite_code }
 }
 
@@ -32,7 +18,7 @@ test("whoever was removed stays out, link or not; a shared link leaves what was 
   person,
 }) => {
   const [anna, boris] = [await person("Анна"), await person("Борис")]
-  await makeGroup(anna, boris)
+  await makeGroup(anna, "Поход", boris)
   await expect(rowOf(boris.page, "Поход")).toBeVisible()
   const field = anna.page.getByRole("textbox", { name: "Сообщение" })
   await field.fill("Недописанное")
@@ -46,9 +32,7 @@ test("whoever was removed stays out, link or not; a shared link leaves what was 
   await anna.page.getByRole("button", { name: "Отправить" }).click()
   await expect(field).toHaveValue("Недописанное")
 
-  await anna.page.request.delete(`/api/groups/${id}/members/${boris.user.id}`, {
-    headers: { Authorization: `Bearer ${anna.tokens.access_token}` },
-  })
+  await ask(anna, "DELETE", `/api/groups/${id}/members/${boris.user.id}`)
   await expect(rowOf(boris.page, "Поход")).toHaveCount(0)
   await boris.page.goto(`/join/${code}`)
   await expect(boris.page.getByRole("dialog", { name: "Группа" }).getByText("1 участник")).toBeVisible()
@@ -59,7 +43,7 @@ test("whoever was removed stays out, link or not; a shared link leaves what was 
 test("whoever comes after the group's key has changed sees the photos from before", async ({ person, service }) => {
   const [anna, boris, vera] = await Promise.all([person("Анна"), person("Борис"), person("Вера")])
   // The server keeps the photo for somebody who never comes.
-  await makeGroup(anna, boris, await newPerson(service.origin, { name: "Галя" }))
+  await makeGroup(anna, "Поход", boris, await newPerson(service.origin, { name: "Галя" }))
   await anna.page.getByRole("button", { name: "Вложение", exact: true }).click()
   const chooser = anna.page.waitForEvent("filechooser")
   await anna.page.getByRole("button", { name: "Галерея", exact: true }).click()
@@ -71,7 +55,7 @@ test("whoever comes after the group's key has changed sees the photos from befor
   const newKey = anna.page.waitForResponse(
     (response) => response.url().endsWith("/keys") && response.request().method() === "POST",
   )
-  await ask(boris, `/api/chats/${id}/leave`, {})
+  await ask(boris, "POST", `/api/chats/${id}/leave`)
   await newKey
   await anna.page.getByRole("textbox", { name: "Сообщение" }).fill("Осталось место")
   await anna.page.getByRole("button", { name: "Отправить" }).click()

@@ -1,5 +1,6 @@
 import { join } from "node:path"
 import type { Page } from "playwright/test"
+import { ask } from "../harness/deeds.ts"
 import { expect, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
@@ -63,9 +64,8 @@ test("beside an open chat, each thing that waits is found again where it was beg
   await expect(page.getByRole("dialog").locator(":focus")).toHaveCount(1)
   await page.keyboard.press("Escape")
 
-  const headers = { Authorization: `Bearer ${anna.tokens.access_token}` }
   const folders = ["Дом", "Работа"].map((name, at) => ({ id: `f${at}`, name, chats: [chat.id] }))
-  await page.request.put("/api/folders", { headers, data: { folders } })
+  await ask(anna, "PUT", "/api/folders", { folders })
   await page.reload()
   const edit = (name: string) =>
     page.getByRole("navigation", { name: "Вкладки чатов" }).getByText(name).click({ button: "right" })

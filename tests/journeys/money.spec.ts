@@ -1,5 +1,6 @@
 import type { HistoryReply, WalletRecord } from "@contract/wallet.ts"
 import type { Page } from "playwright/test"
+import { addContacts, ask, makeGroup } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, losePaid, openTab as openPage, type Person, test } from "../harness/page.ts"
 
 const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
@@ -10,16 +11,11 @@ const sheetOf = (page: Page, name: string | RegExp) => page.getByRole("dialog", 
 const confirm = (page: Page, question: string, answer: string) =>
   page.getByRole("group", { name: question }).getByRole("button", { name: answer }).click()
 
-async function ask<T>({ page, tokens }: Person, path: string): Promise<T> {
-  const headers = { Authorization: `Bearer ${tokens.access_token}` }
-  return (await page.request.get(path, { headers })).json() as Promise<T>
-}
-
 /** What the person has, which their history has to explain. */
 async function balanceOf(who: Person): Promise<number> {
-  const { items } = await ask<HistoryReply>(who, "/api/vlm/history")
+  const { items } = await ask<HistoryReply>(who, "GET", "/api/vlm/history")
   const sum = items.reduce((total, { direction, amount }) => total + (direction === "in" ? amount : -amount), 0)
-  const { balances } = await ask<WalletRecord>(who, "/api/vlm/wallet")
+  const { balances } = await ask<WalletRecord>(who, "GET", "/api/vlm/wallet")
   expect(sum).toBeCloseTo(balances.VLM!, 6)
   return Number(balances.VLM!.toFixed(6))
 }
@@ -87,9 +83,7 @@ test("money moves once, however many answers get lost", async ({ person, service
   await expect.poll(() => balanceOf(boris)).toBe(97.03)
 
   // A chat of the two: a gift, a payment, and a payment that never was.
-  const contact = { username: boris.user.username }
-  const headers = { Authorization: `Bearer ${anna.tokens.access_token}` }
-  await anna.page.request.post("/api/contacts", { headers, data: contact })
+  await addContacts(anna, boris)
   await openTab(anna, "Чаты")
   await anna.page.getByRole("button", { name: "Новый чат" }).first().click()
   await anna.page.getByRole("dialog", { name: "Создать" }).getByText("Контакты", { exact: true }).click()
@@ -169,13 +163,7 @@ test("two tabs that confirm the same transfer in the same moment pay once", asyn
 
 test("a giveaway reaches its group although nobody waited for its answer, and is taken once", async ({ person }) => {
   const [anna, boris] = [await person("Анна", "desktop"), await person("Борис")]
-  const headers = { Authorization: `Bearer ${anna.tokens.access_token}` }
-  await anna.page.request.post("/api/contacts", { headers, data: { username: boris.user.username } })
-  await anna.page.getByRole("button", { name: "Новый чат" }).first().click()
-  await sheetOf(anna.page, "Создать").getByText("Группа", { exact: true }).click()
-  await anna.page.getByRole("button", { name: "Борис" }).click()
-  await anna.page.getByPlaceholder("Название группы").fill("Вечер")
-  await anna.page.getByRole("button", { name: "Создать группу (1)" }).click()
+  await makeGroup(anna, "Вечер", boris)
 
   const giveaway = sheetOf(anna.page, /Раздача/)
   const start = async (total: number) => {

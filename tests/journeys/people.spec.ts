@@ -1,14 +1,10 @@
 import type { Page } from "playwright/test"
+import { say } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 const row = (page: Page, name: string) =>
   page.getByRole("region", { name: "Список чатов" }).getByRole("button").filter({ hasText: name })
-
-async function say(page: Page, text: string) {
-  await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
-  await button(page, "Отправить").click()
-}
 
 async function create(page: Page, what: string) {
   await button(page, "Новый чат").click()

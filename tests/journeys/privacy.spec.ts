@@ -1,10 +1,5 @@
-import type { Page } from "playwright/test"
+import { say } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
-
-async function say(page: Page, text: string) {
-  await page.getByRole("textbox", { name: "Сообщение" }).fill(text)
-  await page.getByRole("button", { name: "Отправить" }).click()
-}
 
 test("somebody else can't see what is hidden or write after a complaint, which is made once", async ({ person }) => {
   const [{ page: anna }, { user, page: boris }] = await Promise.all([person("Анна", "desktop"), person("Борис")])

@@ -1,16 +1,10 @@
 import type { Page } from "playwright/test"
 import type { StoryFeed } from "../../contract/stories.ts"
-import { expect, hasSaid, loseAnswer, type Person, test } from "../harness/page.ts"
+import { addContacts, ask } from "../harness/deeds.ts"
+import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).first()
 const bar = (page: Page) => page.getByRole("region", { name: "Истории" })
-
-async function befriend({ page, tokens }: Person, ...friends: Person[]) {
-  for (const { user } of friends) {
-    const headers = { Authorization: `Bearer ${tokens.access_token}` }
-    await page.request.post("/api/contacts", { headers, data: { username: user.username } })
-  }
-}
 
 /** Opens somebody's stories. They go on by themselves, but not while something is written there. */
 async function watch(page: Page, name: string) {
@@ -27,7 +21,7 @@ test("a story goes to the chosen contacts once, is answered to its author, and i
   service,
 }) => {
   const [anna, boris, vera] = [await person("Анна"), await person("Борис"), await person("Вера")]
-  await befriend(anna, boris, vera)
+  await addContacts(anna, boris, vera)
 
   await button(anna.page, "Новая история").click()
   await button(anna.page, "Текст").click()
@@ -78,8 +72,9 @@ test("a story goes to the chosen contacts once, is answered to its author, and i
 
 test("a reply that failed waits under its own story", async ({ person }) => {
   const [anna, boris, vera] = [await person("Анна"), await person("Борис"), await person("Вера")]
-  for (const { page, ...author } of [boris, vera]) {
-    await befriend({ page, ...author }, anna)
+  for (const author of [boris, vera]) {
+    const { page } = author
+    await addContacts(author, anna)
     await button(page, "Новая история").click()
     await button(page, "Текст").click()
     await page.getByLabel("Текст истории").fill(`Это ${author.user.display_name}`)
@@ -111,8 +106,8 @@ test("a reply that failed waits under its own story", async ({ person }) => {
 
 test("an upload ends with the session that began it", async ({ person }) => {
   const [anna, boris, vera] = [await person("Анна"), await person("Борис"), await person("Вера")]
-  await befriend(anna, vera)
-  await befriend(boris, vera)
+  await addContacts(anna, vera)
+  await addContacts(boris, vera)
   const { page } = anna
   let goOn = () => {}
   const slow = new Promise<void>((resolve) => (goOn = resolve))
@@ -140,8 +135,7 @@ test("an upload ends with the session that began it", async ({ person }) => {
   await page.getByLabel("Текст истории").fill("Моя первая")
   await button(page, "Опубликовать на 24 часа").click()
   await expect(bar(vera.page).getByText("Борис")).toBeVisible()
-  const headers = { Authorization: `Bearer ${vera.tokens.access_token}` }
-  const { authors } = (await (await vera.page.request.get("/api/stories", { headers })).json()) as StoryFeed
+  const { authors } = await ask<StoryFeed>(vera, "GET", "/api/stories")
   expect(authors.map(({ stories }) => stories.map(({ kind }) => kind))).toEqual([["text"]])
 })
 

@@ -1,6 +1,9 @@
 import type { Page } from "playwright/test"
 import decodeQr from "qr/decode.js"
 import sharp from "sharp"
+import type { ChatReply } from "../../contract/chat.ts"
+import type { HistoryReply } from "../../contract/wallet.ts"
+import { ask } from "../harness/deeds.ts"
 import { expect, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
@@ -17,15 +20,11 @@ test("whoever lacks money for a private gets it by card and by a QR code, once e
 }) => {
   const [host, viewer] = [await person("Анна"), await person("Борис")]
   const [anna, boris] = [host.page, viewer.page]
-  const ask = async ({ page, tokens }: typeof host, method: string, path: string, body = {}) => {
-    const headers = { Authorization: `Bearer ${tokens.access_token}` }
-    return (await page.request.fetch(path, { method, headers, ...body })).json()
-  }
-  const { chat } = await ask(host, "POST", "/api/channels", { data: { name: "Эфир", is_public: true, adult: true } })
+  const { chat } = await ask<ChatReply>(host, "POST", "/api/channels", { name: "Эфир", is_public: true, adult: true })
   await service.tell("clock", { advance_ms: 600_000 })
-  await ask(host, "PATCH", `/api/channels/${chat.id}`, { multipart: { private_price: "150" } })
+  await ask(host, "PATCH", `/api/channels/${chat.id}`, { private_price: "150" }, "multipart")
   await ask(viewer, "POST", "/api/profile/adult-confirm")
-  await ask(viewer, "POST", `/api/channels/${chat.id}/join`, { data: {} })
+  await ask(viewer, "POST", `/api/channels/${chat.id}/join`, {})
   await button(anna, /^Эфир/).click()
   await button(anna, "Действия").click()
   await anna.getByText("Начать трансляцию").click()
@@ -96,8 +95,8 @@ test("whoever lacks money for a private gets it by card and by a QR code, once e
   await expect(sheet.getByText("Зачислено +30 USDT VLM")).toBeVisible()
   await expect(sheet.getByText("Не хватает")).toHaveCount(0)
 
-  const { items } = await ask(viewer, "GET", "/api/vlm/history?dir=in")
-  expect(items.map(({ amount }: { amount: number }) => amount)).toEqual([30, 20.008341, 100])
+  const { items } = await ask<HistoryReply>(viewer, "GET", "/api/vlm/history?dir=in")
+  expect(items.map(({ amount }) => amount)).toEqual([30, 20.008341, 100])
   await boris.keyboard.press("Escape")
   await askPrivate()
   await button(anna, "Принять").click()

@@ -1,4 +1,6 @@
 import type { Page } from "playwright/test"
+import type { ChatsReply } from "../../contract/chat.ts"
+import { ask, makeGroup } from "../harness/deeds.ts"
 import { expect, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
@@ -12,16 +14,10 @@ const say = async (page: Page, text: string) => {
 
 test("a group's topics keep their own messages, unread counts and doors", async ({ person }) => {
   const [anna, boris] = [await person("Анна"), await person("Борис")]
-  const headers = { Authorization: `Bearer ${anna.tokens.access_token}` }
-  await anna.page.request.post("/api/contacts", { headers, data: { username: boris.user.username } })
-  await button(anna.page, "Новый чат").click()
-  await anna.page.getByRole("dialog").getByText("Группа", { exact: true }).click()
-  await anna.page.getByRole("button", { name: "Борис" }).click()
-  await anna.page.getByLabel("Название группы").fill("Поход")
-  await button(anna.page, /^Создать/).click()
+  await makeGroup(anna, "Поход", boris)
   await expect(anna.page.getByText("Начните переписку")).toBeVisible()
-  const { chats } = await (await anna.page.request.get("/api/chats", { headers })).json()
-  await anna.page.request.patch(`/api/groups/${chats[0].id}`, { headers, data: { topics: true } })
+  const { chats } = await ask<ChatsReply>(anna, "GET", "/api/chats")
+  await ask(anna, "PATCH", `/api/groups/${chats[0]!.id}`, { topics: true })
 
   for (const title of ["Еда", "Дорога"]) {
     await chip(anna.page, "Новая тема").click()

@@ -1,18 +1,10 @@
-import type { Page } from "playwright/test"
+import { makeGroup } from "../harness/deeds.ts"
 import { expect, test } from "../harness/page.ts"
-
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
 
 test("marks what is selected, means members by name, and sends the card of a link along", async ({ person }) => {
   const [anna, boris] = [await person("Анна", "desktop"), await person("Борис")]
   const { page } = anna
-  const headers = { Authorization: `Bearer ${anna.tokens.access_token}` }
-  await page.request.post("/api/contacts", { headers, data: { username: boris.user.username } })
-  await button(page, "Новый чат").click()
-  await page.getByRole("dialog").getByText("Группа", { exact: true }).click()
-  await page.getByRole("button", { name: "Борис" }).click()
-  await page.getByLabel("Название группы").fill("Поход")
-  await button(page, /^Создать/).click()
+  await makeGroup(anna, "Поход", boris)
 
   const field = page.getByRole("textbox", { name: "Сообщение" })
   await field.fill("важно")
