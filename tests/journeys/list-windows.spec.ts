@@ -83,7 +83,7 @@ test("beside an open chat, each thing that waits is found again where it was beg
 
 test("a menu that didn't load says so, and comes at the next press", async ({ person }) => {
   const { page } = await person("Анна")
-  await page.route(/\/list-windows-.*\.js$/, (route) => route.abort())
+  await page.route(/\/soon-.*\.js$/, (route) => route.abort())
   await page.reload()
   await button(page, "Новый чат").first().click()
   await expect(page.getByRole("dialog").getByText("Не удалось загрузить")).toBeVisible()
