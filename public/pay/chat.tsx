@@ -1,8 +1,9 @@
 /** @jsxImportSource hono/jsx/dom */
+
 import { useLayoutEffect, useRef, useState } from "hono/jsx/dom"
+import { isClosedDeal, needsModerator } from "../../client/src/exchange/order-texts.ts"
 import type { P2PMessage } from "../../contract/p2p.ts"
 import { ask, download, viewPicture } from "./dialogs.tsx"
-import { isClosed, offersInvite } from "./formats.ts"
 import { act, change, drop, msUntil, type Outgoing, say, send, state } from "./order.ts"
 import { getFile } from "./requests.ts"
 import { keepText, texts } from "./texts.ts"
@@ -196,7 +197,7 @@ export function Chat() {
           ))}
         </ul>
       </div>
-      {offersInvite(order, messages) && (
+      {needsModerator(order, messages) && (
         <div class="help">
           <p>Не получается договориться? Пригласите модератора — он прочитает всю переписку и поможет решить.</p>
           <button type="button" class="button plain" disabled={busy} onClick={() => void invite()}>
@@ -204,7 +205,7 @@ export function Chat() {
           </button>
         </div>
       )}
-      {(!isClosed(order) || msUntil(order.appeal_until) > 0) && <Field />}
+      {(!isClosedDeal(order) || msUntil(order.appeal_until) > 0) && <Field />}
     </section>
   )
 }

@@ -1,6 +1,9 @@
 /** @jsxImportSource hono/jsx/dom */
+
+import { waysToPay } from "../../client/src/exchange/order-texts.ts"
+import { fmtRubExact } from "../../client/src/wallet/shared/money.ts"
 import type { PayOperator } from "../../contract/pay.ts"
-import { initial, rub, waysToPay } from "./formats.ts"
+import { initial } from "./formats.ts"
 import { device } from "./memory.ts"
 import { accept, act, change, pick, state } from "./order.ts"
 import { TextField } from "./text-field.tsx"
@@ -28,7 +31,7 @@ function Recipient({ operator }: { operator: PayOperator }) {
         <small>{waysToPay(banks)}</small>
       </span>
       <span class="price">
-        <b>{rub(total_rub)}</b>
+        <b>{fmtRubExact(total_rub)}</b>
         <small>в т. ч. {percent.toLocaleString("ru-RU")}% получателю</small>
       </span>
     </button>
@@ -79,7 +82,7 @@ export function Terms({ operator }: { operator: PayOperator }) {
         {view!.rules.pay_window_min} мин.
       </p>
       <button type="button" class="button" disabled={!agreed || busy} onClick={() => void accept(operator)}>
-        Показать реквизиты · {rub(operator.total_rub)}
+        Показать реквизиты · {fmtRubExact(operator.total_rub)}
       </button>
       <button type="button" class="link" onClick={() => pick()}>
         Выбрать другого получателя

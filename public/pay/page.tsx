@@ -1,11 +1,14 @@
 /** @jsxImportSource hono/jsx/dom */
+
 import { render, useLayoutEffect, useState } from "hono/jsx/dom"
+import { isActiveDeal } from "../../client/src/exchange/order-texts.ts"
+import { fmtRubExact } from "../../client/src/wallet/shared/money.ts"
 import type { PayOrder } from "../../contract/pay.ts"
 import { Chat } from "./chat.tsx"
 import { CodePanel, Recipients, Terms } from "./choice.tsx"
 import { CopyButton } from "./copy-button.tsx"
 import { ask, Dialogs, isEmbedded, ownAddress } from "./dialogs.tsx"
-import { rub, safeLink } from "./formats.ts"
+import { safeLink } from "./formats.ts"
 import { act, msUntil, state, watch } from "./order.ts"
 import { TextField } from "./text-field.tsx"
 import { clearText } from "./texts.ts"
@@ -41,9 +44,9 @@ function Amount({ order }: { order: PayOrder }) {
     return (
       <section class="card amount">
         <span>{isSent ? "Вы перевели" : "Переведите ровно"}</span>
-        <strong>{rub(pay_total_rub)}</strong>
+        <strong>{fmtRubExact(pay_total_rub)}</strong>
         <span>
-          заказ {rub(amount_rub)}
+          заказ {fmtRubExact(amount_rub)}
           {percent !== 0 && ` + ${percent.toLocaleString("ru-RU")}% получателю`}
           {about}
         </span>
@@ -56,10 +59,10 @@ function Amount({ order }: { order: PayOrder }) {
         {status === "created" ? "К оплате" : "Заказ"}
         {about}
       </span>
-      <strong>{rub(amount_rub)}</strong>
+      <strong>{fmtRubExact(amount_rub)}</strong>
       {pay_total_rub !== amount_rub && (
         <span>
-          {status === "completed" ? "Переведено" : "С процентом получателя"}: <b>{rub(pay_total_rub)}</b>
+          {status === "completed" ? "Переведено" : "С процентом получателя"}: <b>{fmtRubExact(pay_total_rub)}</b>
         </span>
       )}
     </section>
@@ -152,8 +155,6 @@ function Panel({ order }: { order: PayOrder }) {
   }
 }
 
-const isUnderWay = ({ status }: PayOrder) => status === "awaiting_payment" || status === "paid" || status === "disputed"
-
 function Content() {
   const { view, code, error, loadError } = state
   const trouble = error || loadError
@@ -179,7 +180,7 @@ function Content() {
       )}
       <Amount order={order} />
       <Panel order={order} />
-      {code && isUnderWay(order) && (
+      {code && isActiveDeal(order) && (
         <section class="card code">
           <p>Если продолжите оплату на другом устройстве, введите там код</p>
           <strong>{code}</strong>

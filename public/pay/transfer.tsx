@@ -1,11 +1,14 @@
 /** @jsxImportSource hono/jsx/dom */
+
 import { useLayoutEffect, useState } from "hono/jsx/dom"
+import { amountToCopy, requisitesToCopy } from "../../client/src/exchange/order-texts.ts"
+import { fmtRubExact } from "../../client/src/wallet/shared/money.ts"
 import type { PayRequisites } from "../../contract/p2p.ts"
 import type { PayOrder } from "../../contract/pay.ts"
 import { Chat } from "./chat.tsx"
 import { CopyButton } from "./copy-button.tsx"
 import { ask } from "./dialogs.tsx"
-import { destination, left, plain, plainDetails, rub } from "./formats.ts"
+import { destination, left } from "./formats.ts"
 import { act, markPaid, msUntil, state } from "./order.ts"
 import { TextField } from "./text-field.tsx"
 import { clearText, texts } from "./texts.ts"
@@ -18,7 +21,7 @@ export async function dispute() {
 
 async function confirmPaid({ pay_total_rub }: PayOrder) {
   const sure = await ask({
-    text: `Вы уже перевели ${rub(pay_total_rub)}? Нажимайте, только когда перевод отправлен из вашего банка.`,
+    text: `Вы уже перевели ${fmtRubExact(pay_total_rub)}? Нажимайте, только когда перевод отправлен из вашего банка.`,
     confirm: "Да, перевёл",
   })
   if (sure !== null) await markPaid()
@@ -70,12 +73,12 @@ function Requisites({ order, to }: { order: PayOrder; to: PayRequisites }) {
         <p class="lines">{details}</p>
         {holder && <span>Получатель: {holder}</span>}
         <div class="pair">
-          <CopyButton label={`Скопировать ${what}`} text={plainDetails(to)} />
-          <CopyButton label="Скопировать сумму" text={plain(order.pay_total_rub)} />
+          <CopyButton label={`Скопировать ${what}`} text={requisitesToCopy(to)} />
+          <CopyButton label="Скопировать сумму" text={amountToCopy(order.pay_total_rub)} />
         </div>
       </div>
       <p>
-        Переведите <b>ровно {rub(order.pay_total_rub)}</b>
+        Переведите <b>ровно {fmtRubExact(order.pay_total_rub)}</b>
         {where}. Комментарий к переводу не пишите, если в условиях не сказано иное.
       </p>
     </>

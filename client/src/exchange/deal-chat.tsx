@@ -4,7 +4,7 @@ import { formatListTime } from "@/core/base/dates.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { TalkField, type TalkFieldProps, TalkMessage } from "@/services/shared/talk.tsx"
 import css from "./deal-chat.module.css"
-import { isClosedDeal, senderName } from "./order-texts.ts"
+import { isClosedDeal, needsModerator, senderName } from "./order-texts.ts"
 import { orderTimeMs } from "./shared/p2p-marks.ts"
 
 export interface DealChatProps {
@@ -27,14 +27,6 @@ const ATTACH: Record<P2PRole, TalkFieldProps<never>["attach"]> = {
 
 const canWrite = (order: P2POrder) =>
   Boolean(order.can.chat) && (!isClosedDeal(order) || orderTimeMs(order.appeal_until) > orderTimeMs(order.now))
-
-/** The two have talked and not agreed. */
-function needsModerator({ can, status, invite_after = 4 }: P2POrder, messages: P2PMessage[]): boolean {
-  if (!can.invite) return false
-  const ofSeller = messages.filter(({ sender }) => sender === "operator").length
-  const ofBuyer = messages.filter(({ sender }) => sender === "customer" || sender === "merchant").length
-  return status === "disputed" || (ofSeller > 0 && ofBuyer > 0 && ofSeller + ofBuyer >= invite_after)
-}
 
 /** The chat of one deal: what a moderator reads when the two don't agree. */
 export function DealChat({ order, role, messages, onSent, filePath, sendPath, onInvite }: DealChatProps) {

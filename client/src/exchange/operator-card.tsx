@@ -3,6 +3,7 @@ import { Avatar } from "@/core/ui/kit.ts"
 import { fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import row from "./list-row.module.css"
 import css from "./operator-card.module.css"
+import { waysToPay } from "./order-texts.ts"
 
 interface Props {
   op: OperatorOffer
@@ -10,9 +11,6 @@ interface Props {
   /** Roubles for the whole sum. */
   total?: number
 }
-
-const methodLabel = ({ type, bank }: OperatorOffer["banks"][number]) =>
-  type === "text" ? bank || "Реквизиты" : type === "sbp" ? ["СБП", bank].filter(Boolean).join(" · ") : "Карта"
 
 function statsLine({ stats }: OperatorOffer): string {
   const { deals = 0, success_pct, avg_confirm_min, disputes_lost = 0 } = stats
@@ -39,7 +37,7 @@ export function OperatorCard({ op, onPick, total }: Props) {
           {op.new && <span className="chip">новый</span>}
         </span>
         <span>{statsLine(op)}</span>
-        <span>{[...new Set(op.banks.map(methodLabel))].join(", ")}</span>
+        <span>{waysToPay(op.banks)}</span>
       </span>
       <span className={css.price}>
         {price && <b>{price}</b>}

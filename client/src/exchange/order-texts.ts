@@ -1,4 +1,4 @@
-import type { P2PMessage, P2POrder, P2PRole, P2PSender, P2PStatus, PayRequisites } from "@contract/p2p.ts"
+import type { OrderCan, P2PMessage, P2POrder, P2PRole, P2PSender, P2PStatus, PayRequisites } from "@contract/p2p.ts"
 import { capitalized } from "@/core/base/format.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 
@@ -89,6 +89,17 @@ export const SENDERS: Record<P2PSender, string> = {
 }
 export const senderName = (sender: P2PSender) => capitalized(SENDERS[sender])
 
+/** The two have talked and not agreed, or nobody but a moderator can decide. */
+export function needsModerator(
+  { can, status, invite_after = 4 }: Pick<P2POrder, "status" | "invite_after"> & { can: Pick<OrderCan, "invite"> },
+  messages: Pick<P2PMessage, "sender">[],
+): boolean {
+  if (!can.invite) return false
+  const ofSeller = messages.filter(({ sender }) => sender === "operator").length
+  const ofBuyer = messages.filter(({ sender }) => sender === "customer" || sender === "merchant").length
+  return status === "disputed" || (ofSeller > 0 && ofBuyer > 0 && ofSeller + ofBuyer >= invite_after)
+}
+
 /** What was said may have come by another way already. */
 export const withMessage = <Talk extends { messages: P2PMessage[] }>(talk: Talk, message: P2PMessage): Talk =>
   talk.messages.some(({ id }) => id === message.id) ? talk : { ...talk, messages: [...talk.messages, message] }
@@ -104,6 +115,14 @@ export function lastMessagePreview({ last_message: last, status }: P2POrder): st
 export function requisitesTitle({ type, bank, holder }: PayRequisites): string {
   const way = type === "text" ? bank || "Реквизиты" : type === "sbp" ? "По СБП" : "На карту"
   return [way, type === "sbp" && bank, holder].filter(Boolean).join(" · ")
+}
+
+/** "Сбер, СБП · Т-Банк, Карта" */
+export function waysToPay(banks: Pick<PayRequisites, "type" | "bank">[]): string {
+  const names = banks.map(({ type, bank }) =>
+    type === "text" ? bank || "Реквизиты" : type === "sbp" ? ["СБП", bank].filter(Boolean).join(" · ") : "Карта",
+  )
+  return [...new Set(names)].join(", ")
 }
 
 /** As bank apps take it: card and phone numbers without blanks. */

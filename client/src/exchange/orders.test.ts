@@ -1,11 +1,11 @@
-import type { P2POrder, P2PStatus } from "@contract/p2p.ts"
+import type { P2POrder, P2PSender, P2PStatus } from "@contract/p2p.ts"
 import { createElement } from "react"
 import { renderToStaticMarkup } from "react-dom/server"
 import { expect, test } from "vitest"
 import { P2PCaseRow } from "./case-list.tsx"
 import { decisionQuestion, halvesOf } from "./case-texts.ts"
 import { sortedDeals } from "./deals-list.tsx"
-import { lastMessagePreview } from "./order-texts.ts"
+import { amountToCopy, lastMessagePreview, needsModerator, requisitesToCopy, waysToPay } from "./order-texts.ts"
 import { formatCountdown } from "./order-times.ts"
 import { isDealUnseen, orderTimeMs } from "./shared/p2p-marks.ts"
 
@@ -45,6 +45,28 @@ test("what waits for somebody stands first, then what happened last", () => {
   const buys = [order(4, "completed"), order(5, "expired")]
   expect(sortedDeals({ orders, buys }).map(({ order }) => order.id)).toEqual([1, 3, 2, 5, 4])
   expect([orders[0]!, orders[2]!].map(lastMessagePreview)).toEqual(["Покупатель: Привет", "ждёт выбора"])
+})
+
+test("sums and requisites as bank apps take them, and as people choose them", () => {
+  const sbp = { type: "sbp" as const, bank: "Т-Банк", details: "+7 900 123" }
+  const text = { type: "text" as const, details: "Счёт 1\nБИК 2" }
+  expect([1500, 575.5].map(amountToCopy)).toEqual(["1500,00", "575,50"])
+  expect([sbp, text].map(requisitesToCopy)).toEqual(["+7900123", "Счёт 1\nБИК 2"])
+  expect(waysToPay([sbp, text, { type: "card" }, sbp])).toBe("СБП · Т-Банк, Реквизиты, Карта")
+})
+
+test("a moderator is offered when both have spoken, and in every dispute", () => {
+  const talk = (...senders: P2PSender[]) => senders.map((sender) => ({ sender }))
+  const paid = order(7, "paid", { can: { invite: true } })
+  const cases: [P2PSender[], boolean][] = [
+    [["operator", "operator", "operator", "system"], false],
+    [["operator", "operator", "operator", "operator"], false],
+    [["operator", "operator", "operator", "customer"], true],
+    [["operator", "merchant", "merchant", "merchant"], true],
+  ]
+  for (const [senders, offered] of cases) expect(needsModerator(paid, talk(...senders)), senders.join()).toBe(offered)
+  expect(needsModerator({ ...paid, status: "disputed" }, [])).toBe(true)
+  expect(needsModerator({ ...paid, status: "disputed", can: {} }, [])).toBe(false)
 })
 
 test("a moderator reads what each decision moves, and what still waits", () => {
