@@ -215,6 +215,19 @@ test("an edit that is left half written is gone on with on the next visit; one g
   expect(state().text).toBe("новый те")
   composer.cancelReplyOrEdit()
   expect([state().edited, state().text, getUnsent(5)]).toEqual([null, "черновик", []])
+
+  // Also above a draft that is an answer.
+  composer.startReply(messages[1]!)
+  composer.startEdit(messages[0]!)
+  composer.changeComposerText("новый текст")
+  resetAccountMemory()
+  const later = open({ type: "direct" }, { loading: true })
+  later.engine.setState({ messages })
+  expect(later.state().replyTarget?.id).toBe(11)
+  later.engine.setState({ loading: false })
+  expect([later.state().edited?.id, later.state().text]).toEqual([9, "новый текст"])
+  later.composer.cancelReplyOrEdit()
+  expect([later.state().replyTarget?.id, later.state().text]).toEqual([11, "черновик"])
 })
 
 test("a half-written edit takes the field only while nothing else was written, and goes with its message", () => {

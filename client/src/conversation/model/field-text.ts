@@ -177,7 +177,7 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
   /** Fills it anew, unless the person is busy with it. */
   const refill = () => {
     const { text, edited, replyTarget, access } = get()
-    if (!edited && !replyTarget && !access && (sendId || !text.trim())) fill()
+    if (!edited && !access && (sendId || !(text.trim() || replyTarget))) fill()
   }
 
   /** Kept until it has arrived: neither a failure nor a closed app may lose it. */
