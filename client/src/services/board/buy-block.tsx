@@ -5,7 +5,7 @@ import { api } from "@/core/net/api.ts"
 import { Confirm, useToast } from "@/core/ui/kit.ts"
 import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtCoin, fmtVlm, upToCents } from "@/wallet/shared/money.ts"
-import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
+import { needVlm, topUpOrThrow } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./board.module.css"
@@ -44,8 +44,7 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
     } catch (failure) {
       // Its price or stock may be another by now.
       void reload()
-      if (!isNeedVlm(failure)) throw failure
-      needVlm(failure, { reason: "Покупка на Доске" })
+      topUpOrThrow(failure, { reason: "Покупка на Доске" })
       throw new Error(`Не хватает ${fmtCoin(upToCents((failure as { need?: number }).need))}`)
     } finally {
       setAsked(null)

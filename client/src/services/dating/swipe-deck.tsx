@@ -10,7 +10,7 @@ import { cls } from "@/core/ui/cls.ts"
 import { askConfirm, Empty, Icon, useToast, Waiting } from "@/core/ui/kit.ts"
 import { GiftPicker } from "@/screens.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
-import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
+import { topUpOrThrow } from "@/wallet/shared/need-vlm.ts"
 import { DatingCard } from "./dating-card.tsx"
 import { DatingReportSheet } from "./dating-report-sheet.tsx"
 import css from "./deck.module.css"
@@ -115,8 +115,7 @@ export function SwipeDeck({ dating, onMatch, onOpenShop }: Props) {
     } catch (error) {
       const { code } = error as ApiError
       if (code === "LIKE_LIMIT" || code === "PLUS_REQUIRED") onOpenShop()
-      if (!isNeedVlm(error)) throw error
-      needVlm(error)
+      topUpOrThrow(error)
     }
   })
   const judge = (card: DatingProfile, kind: "like" | "pass", flight: Promise<unknown>) =>

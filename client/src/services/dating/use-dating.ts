@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"
-import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
+import { topUpOrThrow } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
 
 /** What was bought on another device changes the balance here. */
@@ -16,9 +16,7 @@ export async function buy<T>(path: string, body: object, reason: string, agreed?
   try {
     return await payOnce<T>(path, body, agreed)
   } catch (error) {
-    if (!isNeedVlm(error)) throw error
-    needVlm(error, { reason })
-    return undefined
+    topUpOrThrow(error, { reason })
   }
 }
 

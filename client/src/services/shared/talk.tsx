@@ -10,6 +10,7 @@ import { isAnswered, oneEffect } from "@/core/net/one-effect.ts"
 import { withLimit } from "@/core/net/uploads.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, IconBtn, Spinner } from "@/core/ui/kit.ts"
+import { onFiles } from "@/core/ui/on-files.ts"
 import { AttachmentPreview } from "./attachment-preview.tsx"
 import { heicToJpeg } from "./deal-files.ts"
 import css from "./talk.module.css"
@@ -127,11 +128,6 @@ export function TalkField<Reply>({ name, path, placeholder, attach, withFile, js
     }
     if (more) await post(more)
   })
-  const pick = (picked: File | undefined) => {
-    if (!picked) return
-    setFile(picked)
-    void send(picked)
-  }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing) void send(file)
   }
@@ -164,12 +160,10 @@ export function TalkField<Reply>({ name, path, placeholder, attach, withFile, js
             accept="image/*,.heic,.heif,application/pdf"
             aria-label={attach.title}
             disabled={busy}
-            onChange={({ target }) => {
-              const [picked] = target.files ?? []
-              // The same file can be picked again.
-              target.value = ""
-              pick(picked)
-            }}
+            onChange={onFiles(([picked]) => {
+              setFile(picked)
+              void send(picked)
+            })}
           />
         </label>
         <input

@@ -10,7 +10,7 @@ import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, Icon, IconBtn, Spinner, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
-import { isNeedVlm, needVlm } from "@/wallet/shared/need-vlm.ts"
+import { topUpOrThrow } from "@/wallet/shared/need-vlm.ts"
 import css from "./live.module.css"
 import { LiveOverlay } from "./live-overlay.tsx"
 import { useLivePlayer } from "./live-player.ts"
@@ -117,10 +117,7 @@ export function LiveViewerScreen({ chat, onClose }: Props) {
     })
     if (!sure) return
     const body = { expected_price: price }
-    await showAnswer(api<LivePrivate>(`/api/channels/${chat.id}/private`, { method: "POST", body })).catch((error) => {
-      if (!isNeedVlm(error)) throw error
-      needVlm(error)
-    })
+    await showAnswer(api<LivePrivate>(`/api/channels/${chat.id}/private`, { method: "POST", body })).catch(topUpOrThrow)
   })
   const [end] = useAction(() => api(`/api/channel-privates/${talk?.id}/end`, { method: "POST" }))
 
