@@ -181,3 +181,18 @@ export async function makeImageThumb(file: Blob, side = 24, quality = 0.5): Prom
     return null
   }
 }
+
+/** The clipboard takes pictures as PNG only. */
+async function toPng(picture: Blob): Promise<Blob> {
+  if (picture.type === "image/png") return picture
+  const { source, width, height, release } = await loadBitmap(picture)
+  try {
+    return await canvasToBlob(drawScaled(source, width, height), "image/png", 1)
+  } finally {
+    release()
+  }
+}
+
+/** Called during the press itself, or some browsers refuse it: the clipboard waits for the picture. */
+export const copyPicture = (picture: Blob | Promise<Blob>): Promise<void> =>
+  navigator.clipboard.write([new ClipboardItem({ "image/png": Promise.resolve(picture).then(toPng) })])

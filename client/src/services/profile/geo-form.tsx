@@ -25,15 +25,8 @@ interface Props {
 
 /** Country, city and gender. */
 export function GeoForm({ value, onChange }: Props) {
-  const [countries, setCountries] = useState(knownCountries)
+  const { data: countries = knownCountries() } = useLoad(loadCountries, [])
   const { country, city, gender } = value
-  useEffect(() => {
-    let wanted = true
-    void loadCountries().then((list) => wanted && setCountries(list))
-    return () => {
-      wanted = false
-    }
-  }, [])
   // biome-ignore lint/correctness/useExhaustiveDependencies: suggested once the countries are there, not again after a change
   useEffect(() => {
     if (!country && countries.length > 0) onChange({ ...value, country: guessCountry() })

@@ -2,7 +2,7 @@ import { useRef, useState } from "react"
 import { formatSize } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { canvasToBlob, drawScaled, loadBitmap } from "@/core/media/pictures.ts"
+import { copyPicture } from "@/core/media/pictures.ts"
 import { saveFile } from "@/core/media/save-file.ts"
 import { Empty, Icon, IconBtn, Layer, Modal, Spinner, useToast } from "@/core/ui/kit.ts"
 import { lazyScreen } from "@/core/ui/lazy-screen.tsx"
@@ -25,17 +25,6 @@ async function fetchBytes(url: string): Promise<Blob> {
   const response = await fetch(url)
   if (!response.ok) throw new Error("Файл не загрузился")
   return response.blob()
-}
-
-/** The clipboard takes pictures as PNG only. */
-async function toPng(picture: Blob): Promise<Blob> {
-  if (picture.type === "image/png") return picture
-  const bitmap = await loadBitmap(picture)
-  try {
-    return await canvasToBlob(drawScaled(bitmap.source, bitmap.width, bitmap.height), "image/png", 1)
-  } finally {
-    bitmap.release()
-  }
 }
 
 /** One file in the whole window: pictures to zoom, PDF to read, all else to save. */
@@ -61,8 +50,7 @@ export function FileViewer({ file, onClose }: Props) {
   const [copy, isCopying] = useAction(async () => {
     if (!blob) return toast(notYet)
     try {
-      // Given as a promise: some browsers allow it only during the press itself.
-      await navigator.clipboard.write([new ClipboardItem({ "image/png": toPng(blob) })])
+      await copyPicture(blob)
     } catch (cause) {
       throw new Error("Здесь картинку не скопировать — сохраните её или перешлите", { cause })
     }

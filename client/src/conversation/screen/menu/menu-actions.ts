@@ -1,4 +1,4 @@
-import { canvasToBlob, drawScaled, loadBitmap } from "@/core/media/pictures.ts"
+import { copyPicture } from "@/core/media/pictures.ts"
 import { saveFile } from "@/core/media/save-file.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
@@ -11,25 +11,13 @@ import { type ChatMessage, hasServerId, type MediaMessage, type ServerChatMessag
 const fileOf = ({ conversation }: OpenScreen, message: MediaMessage) =>
   messageFile(message, conversation.getState().chatKey)
 
-async function asPng(file: Blob): Promise<Blob> {
-  if (file.type === "image/png") return file
-  const { source, width, height, release } = await loadBitmap(file)
-  try {
-    return await canvasToBlob(drawScaled(source, width, height), "image/png", 1)
-  } finally {
-    release()
-  }
-}
-
-export async function copyPicture(screen: OpenScreen, message: MediaMessage): Promise<void> {
+export async function copyPhoto(screen: OpenScreen, message: MediaMessage): Promise<void> {
   const { toast } = screen
   if (typeof ClipboardItem === "undefined" || !navigator.clipboard?.write) {
     return toast("Скопировать картинку здесь нельзя", "error")
   }
   try {
-    // Browsers let a page write only within the press: the clipboard waits for the picture.
-    const picture = fileOf(screen, message).then(asPng)
-    await navigator.clipboard.write([new ClipboardItem({ "image/png": picture })])
+    await copyPicture(fileOf(screen, message))
     toast("Картинка скопирована", "success")
   } catch {
     toast("Не удалось скопировать картинку", "error")

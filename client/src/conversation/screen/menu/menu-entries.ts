@@ -13,7 +13,7 @@ import { copyableText, STICKER_PREFIX } from "../../shared/copy-text.ts"
 import { type ChatMessage, hasServerId, type MediaMessage } from "../../shared/message.ts"
 import { isMediaMessage } from "../../shared/payload.ts"
 import { isViewOnce } from "../../shared/preview-text.ts"
-import { copyPicture, pin, remove, save } from "./menu-actions.ts"
+import { copyPhoto, pin, remove, save } from "./menu-actions.ts"
 
 export interface MenuEntry {
   icon: string
@@ -96,7 +96,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, label, on
     }
   }
 
-  if (picture && !isOnce) add("image", "Скопировать картинку", () => copyPicture(screen, picture))
+  if (picture && !isOnce) add("image", "Скопировать картинку", () => copyPhoto(screen, picture))
   if (isMediaMessage(pressed) && !isOnce) add("download", "Сохранить", () => save(screen, pressed))
 
   const canReport = isGroup || (Boolean(chat.reportable) && !(isChannel && isAdmin))
