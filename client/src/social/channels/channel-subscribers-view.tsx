@@ -53,10 +53,10 @@ function Person({ chat, person, isOwner, onChanged }: PersonProps) {
   const toast = useToast()
   const app = useAppStore()
   const path = `/api/channels/${chat.id}`
-  const change = async (way: string, body: object) => {
-    await app.getState().showAnswer(api<ChatReply>(`${path}/${way}`, { method: "POST", body }))
-    await onChanged()
-  }
+  // Without an answer it may have been done all the same.
+  const thenLook = (request: Promise<unknown>) => request.finally(onChanged)
+  const change = (way: string, body: object) =>
+    thenLook(app.getState().showAnswer(api<ChatReply>(`${path}/${way}`, { method: "POST", body })))
   const [setRole, settingRole] = useAction((next: "admin" | "member") => change("admins", { user_id: id, role: next }))
   const [handOver, handing] = useAction(async () => {
     const sure = await askConfirm({
@@ -69,8 +69,7 @@ function Person({ chat, person, isOwner, onChanged }: PersonProps) {
     toast(`Владелец канала теперь ${display_name}`, "success")
   })
   const [remove, removing] = useAction(async () => {
-    await api(`${path}/subscribers/${id}`, { method: "DELETE" })
-    await onChanged()
+    await thenLook(api(`${path}/subscribers/${id}`, { method: "DELETE" }))
     toast("Удалён из канала")
   })
   const busy = settingRole || handing || removing
