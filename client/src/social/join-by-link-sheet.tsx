@@ -48,7 +48,7 @@ export function JoinByLinkSheet({ query, onJoined, onClose }: Props) {
   return (
     <Sheet open title={data?.chat.type === "group" ? "Группа" : "Канал"} onClose={onClose}>
       {data ? (
-        <Found found={data} invite={"invite" in query ? query.invite : undefined} onJoined={enter} />
+        <Found found={data} query={query} onJoined={enter} />
       ) : error instanceof ApiError && error.status ? (
         <p className="notice">{error.message}</p>
       ) : (
@@ -58,12 +58,11 @@ export function JoinByLinkSheet({ query, onJoined, onClose }: Props) {
   )
 }
 
-interface FoundProps extends Pick<Props, "onJoined"> {
+interface FoundProps extends Pick<Props, "query" | "onJoined"> {
   found: ResolvedChatReply
-  invite: string | undefined
 }
 
-function Found({ found: { chat, member }, invite, onJoined }: FoundProps) {
+function Found({ found: { chat, member }, query, onJoined }: FoundProps) {
   const app = useAppStore()
   const isMounted = useMounted()
   const [asked, setAsked] = useState<{ auto: boolean } | null>(null)
@@ -74,11 +73,12 @@ function Found({ found: { chat, member }, invite, onJoined }: FoundProps) {
     if (isMounted()) onJoined(joined)
   }
   const [asking, setAsking] = useState(false)
-  const settled = useSettled()
+  // Links name no ids: that one comes from a list in the app.
+  const settled = useSettled(!("id" in query))
   const [join, busy] = useAction(async () => {
     const known = app.getState().chats.find(({ id }) => id === chat.id)
     if (member && known) return onJoined(known)
-    const body = invite ? { invite } : {}
+    const body = "invite" in query ? query : {}
     const path = `/api/${isGroup ? "groups" : "channels"}/${chat.id}/join`
     if (!isGroup) {
       const reply = await api<ChatReply>(path, { method: "POST", body }).catch((error: ApiError) => {
