@@ -87,6 +87,12 @@ export interface CampaignRequest
   extends Pick<AdCampaign, "title" | "text" | "url" | "button" | "adult" | "categories" | "places" | "image"> {
   speed: number
   budget: number
+  /** Of 1000 views in each of the places, at that speed: dearer ones aren't shown. */
+  expected_price?: number
+}
+
+export interface CampaignReply {
+  campaign?: AdCampaign
 }
 
 /** GET "/api/ads/forecast": showings a day, by place. */

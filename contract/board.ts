@@ -1,4 +1,4 @@
-import type { ServerTime } from "./common.ts"
+import type { Priced, ServerTime } from "./common.ts"
 import type { DealReputation, DealStatus } from "./deals.ts"
 import type { User } from "./user.ts"
 
@@ -164,10 +164,8 @@ export interface BoardQuote {
 }
 
 /** POST "/api/board/listings/<id>/buy" */
-export interface BoardBuyRequest {
+export interface BoardBuyRequest extends Priced {
   qty: number
-  /** What the buyer has agreed to. */
-  total_vlm: number
 }
 
 export interface BoardOrderReply {

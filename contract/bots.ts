@@ -1,3 +1,5 @@
+import type { Priced } from "./common.ts"
+
 /** GET "/api/bots/peer/<the bot's user id>" */
 export interface BotProfile {
   menu_button?: { type: string; text?: string; web_app?: { url: string } } | null
@@ -5,7 +7,7 @@ export interface BotProfile {
 }
 
 /** POST "/api/bots/callback" */
-export interface BotCallback {
+export interface BotCallback extends Priced {
   chat_id: number
   message_id: number
   data: string

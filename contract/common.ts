@@ -4,12 +4,18 @@ export type ServerTime = string
 /** Standard base64 of a sealed blob: nonce, ciphertext and tag. */
 export type Sealed = string
 
+/** A request for something that has its price. */
+export interface Priced {
+  /** What the person was shown, in whole units of the currency: more isn't taken ("PRICE_CHANGED"). */
+  expected_price?: number
+}
+
 /** The body of every failed request. */
 export interface ApiErrorBody {
   /** Russian, shown to the user unchanged. */
   error: string
   code?: string
-  /** What the operation costs and what is there, in whole units of the currency; with code "NEED_VLM". */
+  /** What is missing, and what the operation costs, in whole units of the currency. */
   need?: number
   amount?: number
   /** False when a staff action asks for a reason but no PIN. */

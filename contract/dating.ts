@@ -1,4 +1,4 @@
-import type { ServerTime } from "./common.ts"
+import type { Priced, ServerTime } from "./common.ts"
 import type { Gender } from "./profile.ts"
 import type { User } from "./user.ts"
 
@@ -142,13 +142,11 @@ export interface DatingMatch {
 }
 
 /** POST "/api/dating/swipe" */
-export interface DatingSwipe {
+export interface DatingSwipe extends Priced {
   to: number
   kind: "like" | "pass" | "super"
   /** With a super-like. */
   message?: string
-  /** What its sender has agreed to pay: a free one may be used up by then. */
-  expected_price?: number
 }
 
 export interface DatingSwipeReply {

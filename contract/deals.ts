@@ -1,4 +1,4 @@
-import type { ServerTime } from "./common.ts"
+import type { Priced, ServerTime } from "./common.ts"
 import type { User } from "./user.ts"
 
 // Sums are in whole units of the currency, with fractions.
@@ -116,7 +116,7 @@ export interface DealTemplates extends DealFees {
 }
 
 /** POST "/api/deals" */
-export interface DealRequest {
+export interface DealRequest extends Priced {
   /** Username. */
   seller: string
   amount: number
@@ -126,8 +126,6 @@ export interface DealRequest {
   checklist?: string[]
   chat_id?: number
   milestones?: { title: string; amount: number }[]
-  /** What the buyer has agreed to, with the fee: more isn't taken. */
-  total_vlm?: number
 }
 
 /** GET and every change of a deal. */

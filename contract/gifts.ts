@@ -1,4 +1,4 @@
-import type { ServerTime } from "./common.ts"
+import type { Priced, ServerTime } from "./common.ts"
 import type { GiftRecord } from "./message.ts"
 
 // Sums are in whole units of the currency.
@@ -21,7 +21,7 @@ export interface GiftCatalog {
 }
 
 /** POST "/api/gifts/send" */
-export interface GiftRequest {
+export interface GiftRequest extends Priced {
   to_id: number
   catalog_id: number
   /** The chat of the two that shows it. */

@@ -4,7 +4,7 @@ import type { UserRecord } from "../base/accounts.ts"
 import { serverTime, timeMs } from "../base/clock.ts"
 import { badInput, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
-import { MILLION, take } from "../people/balances.ts"
+import { checkPrice, MILLION, take } from "../people/balances.ts"
 
 const MONTH_PRICE = 4.99
 const PERKS = [
@@ -32,7 +32,9 @@ export function premium(app: Service) {
     if (!term) throw badInput("Premium покупается на 1, 3 или 12 месяцев")
     if (user.staff) throw badInput("Premium уже включён навсегда")
     const note = `${term.months} мес.`
-    take(app, user.id, { sum: Math.round(premiumPrice(MONTH_PRICE, term.months) * MILLION), type: "premium", note })
+    const sum = Math.round(premiumPrice(MONTH_PRICE, term.months) * MILLION)
+    checkPrice(sum, body.expected_price)
+    take(app, user.id, { sum, type: "premium", note })
     const paidUntil = accounts.isPremium(user) ? timeMs(user.premium_until!) : clock.now()
     const until = new Date(paidUntil)
     until.setUTCMonth(until.getUTCMonth() + term.months)

@@ -4,7 +4,7 @@ import type { ReplyKeyboard } from "../../contract/message.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { notFound } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
-import { MILLION, take } from "../people/balances.ts"
+import { checkPrice, MILLION, take } from "../people/balances.ts"
 import { openMessage, postMessage } from "./chat-ops.ts"
 import type { ChatRecord, Draft, MessageRecord } from "./chat-records.ts"
 import { chatStore } from "./chat-store.ts"
@@ -161,6 +161,7 @@ export function bots(app: Service) {
       app.sockets.sendTo(user.id, "bot:toast", () => ({ text: "Мы на первом этаже, у окна", alert: true }))
       return {}
     }
+    checkPrice(PRICE, body.expected_price)
     take(app, user.id, { sum: PRICE, type: "charge", chat_id: chat.id })
     postMessage(app, chat, bot.id, { type: "text", content: "Спасибо! Уже варим." })
     return { paid: true }

@@ -16,7 +16,7 @@ import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { give, MILLION, take } from "../people/balances.ts"
+import { checkPrice, give, MILLION, take } from "../people/balances.ts"
 import { adStats, OWNER_SHARE } from "./channel-records.ts"
 import { announceChat, type Entry, openChat, openMessage, removeFromChat } from "./chat-ops.ts"
 import type { ChannelRecord, ChatRecord, MemberRecord } from "./chat-records.ts"
@@ -291,16 +291,12 @@ export function channels(app: Service) {
     const ownerId = ownerOf(chat)
     app.sockets.sendTo(ownerId, "chat:updated", () => chatFor(app, store.member(chat.id, ownerId)!))
   }
-  /** The person has confirmed that price, and no other. */
-  const checkPrice = (price: number, expected: unknown) => {
-    if (Number(expected) !== price) throw new Failure(409, `Цена изменилась: ${price} USDT VLM`, "PRICE_CHANGED")
-  }
 
   http.post("/api/channels/:id{[0-9]+}/subscribe", (call): SubscribeReply => {
     const { chat, me } = enter(call)
     const { sub_price, adult } = chat.channel
     if (!adult || !sub_price || isAdmin(me)) throw badInput("Подписка в этом канале сейчас недоступна")
-    checkPrice(sub_price, call.body.expected_price)
+    checkPrice(Math.round(sub_price * MILLION), call.body.expected_price)
     pay(chat, call.user, sub_price, "subscription")
     const until = clock.longer(me.sub_until, SUBSCRIPTION_DAYS * DAY)
     store.members.put(Object.assign(me, { sub_until: until }))
@@ -318,7 +314,7 @@ export function channels(app: Service) {
       : [message]
     if (isLocked(chat, me, message, clock.stamp())) {
       if (!price) throw badInput("Этот пост открывает подписка")
-      checkPrice(price, body.expected_price)
+      checkPrice(Math.round(price * MILLION), body.expected_price)
       pay(chat, user, price, "post")
       for (const part of parts) {
         part.unlocked_by = [...(part.unlocked_by ?? []), user.id]

@@ -5,7 +5,7 @@ import { MINUTE } from "../base/clock.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
-import { give, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
+import { checkPrice, give, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
 import { type Broadcast, broadcastsOf, catchUp, type Private, present, viewersOf, watched } from "./broadcast-state.ts"
 import { OWNER_SHARE } from "./channel-records.ts"
 import { chatStore } from "./chat-store.ts"
@@ -120,9 +120,7 @@ export function privates(app: Service) {
     const price = chatStore(app).chats.get(broadcast.chat_id)?.channel?.private_price ?? 0
     if (!price || !viewersOf(broadcast).has(user.id)) throw badInput("Приват сейчас недоступен")
     if (broadcast.private) throw new Failure(409, "Ведущий уже в привате")
-    if (Number(body.expected_price) !== price) {
-      throw new Failure(409, `Цена изменилась: ${price} USDT VLM за минуту`, "PRICE_CHANGED")
-    }
+    checkPrice(Math.round(price * MILLION), body.expected_price, "Цена минуты изменилась:")
     const talk: Private = {
       id: app.state.nextId("privates"),
       status: "pending",

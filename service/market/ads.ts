@@ -1,4 +1,12 @@
-import type { AdCampaign, AdForecast, AdImageReply, AdPlace, AdsConfig, CampaignsReply } from "../../contract/ads.ts"
+import type {
+  AdCampaign,
+  AdForecast,
+  AdImageReply,
+  AdPlace,
+  AdsConfig,
+  CampaignReply,
+  CampaignsReply,
+} from "../../contract/ads.ts"
 import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { fileUrl, keepFile } from "../base/files.ts"
@@ -6,7 +14,7 @@ import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { CATEGORIES, channelByName } from "../chats/channels.ts"
-import { MILLION, readAmount, take } from "../people/balances.ts"
+import { checkPrice, MILLION, readAmount, take } from "../people/balances.ts"
 import { adStore, type CampaignRecord, configFor, endCampaign, isLive, LEAST_BUDGET, viewPrice } from "./ads-records.ts"
 
 const IMAGE_BYTES = 3 * 1024 * 1024
@@ -67,7 +75,7 @@ export function ads(app: Service) {
     if (!adult) throw badInput("Канал 18+ рекламируют только как 18+")
   }
 
-  http.post("/api/ads/campaigns", ({ user, body }) => {
+  http.post("/api/ads/campaigns", ({ user, body }): CampaignReply => {
     const config: AdsConfig = configFor(user)
     const adult = body.adult === true
     if (adult && !config.can_adult) throw new Failure(403, "Подтвердите, что вам есть 18 лет", "ADULT_CONFIRM")
@@ -88,9 +96,13 @@ export function ads(app: Service) {
     const speed = Number(body.speed)
     if (!config.speeds.includes(speed)) throw badInput("Неизвестная скорость показа")
     const budget = readAmount(body.budget)
-    const cheapest = Math.min(...places.map((place) => viewPrice(place, speed) * 1000))
+    const prices = places.map((place) => viewPrice(place, speed) * 1000)
+    const cheapest = Math.min(...prices)
     const least = Math.max(LEAST_BUDGET * MILLION, cheapest)
     if (!(budget >= least)) throw badInput(`Минимум — ${least / MILLION} USDT VLM`)
+
+    const price = prices.reduce((sum, price) => sum + price, 0)
+    checkPrice(price, body.expected_price, "1000 просмотров в каждом выбранном месте теперь стоят")
 
     const { held } = take(app, user.id, { sum: budget, type: "ad_budget", note: title })
     const campaign = campaigns.put({

@@ -128,7 +128,7 @@ export function boardEditor(app: Service) {
 
   http.post(`${LISTING}/publish`, (call) => {
     const listing = own(call)
-    publish(app, listing, readAmount(call.body.price_vlm))
+    publish(app, listing, call.body.expected_price)
     return reply(listing)
   })
   http.post(`${LISTING}/pause`, (call) => {

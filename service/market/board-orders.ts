@@ -2,7 +2,7 @@ import type { UserRecord } from "../base/accounts.ts"
 import { HOUR } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
-import { coins } from "../people/balances.ts"
+import { checkPrice, coins } from "../people/balances.ts"
 import { receiverOf } from "../wallet/receivers.ts"
 import { placeOf } from "./board-catalog.ts"
 import { isAvailable, totalOf } from "./board-prices.ts"
@@ -37,21 +37,23 @@ function termsOf({ id, category, attrs, description }: BoardListingRecord, qty: 
 
 interface Purchase {
   qty: number
-  /** Millionths that the buyer has agreed to. */
-  confirmed: number
+  expected_price: unknown
   site: string
 }
 
 /** The units leave the stock together with the money: nobody else gets them, whatever becomes of the deal. */
-export function buy(app: Service, buyer: UserRecord, listing: BoardListingRecord, { qty, confirmed, site }: Purchase) {
+export function buy(
+  app: Service,
+  buyer: UserRecord,
+  listing: BoardListingRecord,
+  { qty, expected_price, site }: Purchase,
+) {
   if (listing.seller_id === buyer.id) throw badInput("Это ваше объявление")
   if (!Number.isInteger(qty) || qty < 1) throw badInput("Неверное количество")
   if (!isAvailable(app, listing, qty)) throw new Failure(409, "Столько сейчас нет в наличии", "SOLD_OUT")
   const seller = receiverOf(app, buyer, app.accounts.users.get(listing.seller_id))
   const { amount, fee, total } = totalOf(listing, qty)
-  if (!(total <= confirmed)) {
-    throw new Failure(409, `Цена изменилась: ${coins(total)}`, "PRICE_CHANGED")
-  }
+  checkPrice(total, expected_price)
 
   const { kind, title } = listing
   const items = kind === "instant" ? unsoldOf(app, listing.id).slice(0, qty) : []

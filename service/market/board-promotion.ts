@@ -4,7 +4,7 @@ import { Failure, notFound } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { MILLION, readAmount, take } from "../people/balances.ts"
+import { checkPrice, MILLION, readAmount, take } from "../people/balances.ts"
 import { BOARD_FEES, isTop } from "./board-catalog.ts"
 import { LISTING } from "./board-editor.ts"
 import { auctionIn, endOverduePins, pin } from "./board-pins.ts"
@@ -16,8 +16,10 @@ import { listingFor, sellerFor } from "./board-views.ts"
 export function boardPromotion(app: Service) {
   const { http, clock } = app
 
-  const charge = (userId: number, price: number, note: string) =>
-    take(app, userId, { sum: price * MILLION, type: "charge", note })
+  const charge = ({ user, body }: Call, price: number, note: string) => {
+    checkPrice(price * MILLION, body.expected_price)
+    take(app, user.id, { sum: price * MILLION, type: "charge", note })
+  }
 
   const promote = (suffix: string, run: (listing: BoardListingRecord, call: Call) => void) =>
     http.post(`${LISTING}/${suffix}`, (call) => {
@@ -27,12 +29,12 @@ export function boardPromotion(app: Service) {
       run(listing, call)
       return { listing: listingFor(app, call.user.id, keepListing(app, listing)) }
     })
-  promote("bump", (listing) => {
-    charge(listing.seller_id, BOARD_FEES.bump_vlm, `Поднятие «${listing.title}»`)
+  promote("bump", (listing, call) => {
+    charge(call, BOARD_FEES.bump_vlm, `Поднятие «${listing.title}»`)
     listing.bumped_until = app.clock.stamp(DAY)
   })
-  promote("highlight", (listing) => {
-    charge(listing.seller_id, BOARD_FEES.highlight_vlm, `Выделение «${listing.title}»`)
+  promote("highlight", (listing, call) => {
+    charge(call, BOARD_FEES.highlight_vlm, `Выделение «${listing.title}»`)
     listing.highlighted_until = clock.longer(listing.highlighted_until, 7 * DAY)
   })
   promote("pin", (listing, { body }) => pin(app, listing, readAmount(body.bid_day), Number(body.days)))
@@ -42,11 +44,12 @@ export function boardPromotion(app: Service) {
     return auctionIn(app, params.parent!)
   })
 
-  http.post("/api/board/shop", ({ user, body }) => {
+  http.post("/api/board/shop", (call) => {
+    const { user, body } = call
     const seller = sellerOf(app, user.id)
     const title = textOf(body.title, "название", 60, false) || user.display_name
     const about = textOf(body.about, "текст о магазине", 600, false)
-    charge(user.id, BOARD_FEES.shop_vlm_month, "Магазин на Доске на 30 дней")
+    charge(call, BOARD_FEES.shop_vlm_month, "Магазин на Доске на 30 дней")
     keepSeller(app, { ...seller, shop: { title, about, until: clock.longer(seller.shop?.until, MONTH) } })
     return { seller: sellerFor(app, user.id, user.id) }
   })

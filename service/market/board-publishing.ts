@@ -3,7 +3,7 @@ import { DAY } from "../base/clock.ts"
 import { Failure, forbidden } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
-import { MILLION, refund, take } from "../people/balances.ts"
+import { checkPrice, MILLION, refund, take } from "../people/balances.ts"
 import { BOARD_FEES, STRIKES_TO_BAN } from "./board-catalog.ts"
 import { endPin } from "./board-pins.ts"
 import {
@@ -82,8 +82,8 @@ const hasFreePlace = (app: Service, listing: BoardListingRecord) =>
     .filter((other) => other.id !== listing.id && isLive(other) && isPast(app, other.paid_until)).length <
   BOARD_FEES.free_listings
 
-/** `agreed`: what the seller knows that a place beyond the free ones costs, in millionths. */
-export function publish(app: Service, listing: BoardListingRecord, agreed: number) {
+/** `expected`: what the seller knows that a place beyond the free ones costs. */
+export function publish(app: Service, listing: BoardListingRecord, expected: unknown) {
   if (isLive(listing)) return
   if (listing.status === "removed") throw new Failure(409, "Это объявление снято", "REMOVED")
   if (sellerOf(app, listing.seller_id).banned_until) throw forbidden("Размещение на Доске для вас закрыто")
@@ -95,10 +95,12 @@ export function publish(app: Service, listing: BoardListingRecord, agreed: numbe
   }
   if (isPast(app, listing.paid_until) && !hasFreePlace(app, listing)) {
     const sum = BOARD_FEES.listing_vlm_month * MILLION
-    if (!(agreed >= sum)) {
-      const text = `Бесплатные места заняты. Размещение стоит ${BOARD_FEES.listing_vlm_month} USDT VLM за 30 дней`
-      throw new Failure(409, text, "PAID_PLACE")
+    if (expected === undefined) {
+      const amount = BOARD_FEES.listing_vlm_month
+      const text = `Бесплатные места заняты. Размещение стоит ${amount} USDT VLM за 30 дней`
+      throw new Failure(409, text, "PAID_PLACE", { amount })
     }
+    checkPrice(sum, expected)
     const note = `Размещение «${listing.title}» на 30 дней`
     listing.month = take(app, listing.seller_id, { sum, type: "charge", note }).held
     listing.paid_until = app.clock.stamp(MONTH)

@@ -35,12 +35,12 @@ const stock = (who: Person, listing: BoardListing, ...secrets: string[]) =>
 async function sell(who: Person, more: Partial<ListingRequest> = {}, ...secrets: string[]): Promise<BoardListing> {
   const listing = await change(who, "POST", "/api/board/listings", { ...KEY, ...more })
   if (secrets.length) await stock(who, listing, ...secrets)
-  return change(who, "POST", at(listing, "/publish"), { price_vlm: 5 })
+  return change(who, "POST", at(listing, "/publish"), { expected_price: 5 })
 }
 const quote = (who: Person, listing: BoardListing, qty = 1) =>
   who.call<BoardQuote>("GET", at(listing, `/quote?qty=${qty}`))
-const buy = async (who: Person, listing: BoardListing, qty = 1, total_vlm = 1000): Promise<BoardOrder> =>
-  (await who.call<BoardOrderReply>("POST", at(listing, "/buy"), { qty, total_vlm })).order
+const buy = async (who: Person, listing: BoardListing, qty = 1, expected_price = 1000): Promise<BoardOrder> =>
+  (await who.call<BoardOrderReply>("POST", at(listing, "/buy"), { qty, expected_price })).order
 const see = async (who: Person, listing: BoardListing) => (await who.call<ListingPage>("GET", at(listing))).listing
 const me = (who: Person) => who.call<BoardMe>("GET", "/api/board/me")
 const deal = async (who: Person, { escrow_id }: BoardOrder, path = "", method = "GET") =>
@@ -162,9 +162,12 @@ test("a place beyond the free ones is paid for a month, through pauses, and neve
   app.clock.advance(31 * DAY)
   expect([(await see(seller, listing)).status, await balances(seller)]).toEqual(["paused", [90]])
   // Nor by somebody who hasn't heard the price.
-  for (const price_vlm of [undefined, 4]) {
-    const publish = change(seller, "POST", at(listing, "/publish"), { price_vlm })
-    await expect(publish).rejects.toMatchObject({ code: "PAID_PLACE" })
+  for (const [expected_price, code] of [
+    [undefined, "PAID_PLACE"],
+    [4, "PRICE_CHANGED"],
+  ]) {
+    const publish = change(seller, "POST", at(listing, "/publish"), { expected_price })
+    await expect(publish).rejects.toMatchObject({ code, amount: 5 })
   }
 })
 

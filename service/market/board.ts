@@ -11,7 +11,6 @@ import { badInput, Failure, notFound } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
 import { nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { readAmount } from "../people/balances.ts"
 import { RUB_PER_USDT } from "../wallet/rates.ts"
 import { BOARD_FEES, categoriesWith, STRIKES_TO_BAN } from "./board-catalog.ts"
 import { LISTING } from "./board-editor.ts"
@@ -116,7 +115,8 @@ export function board(app: Service) {
 
   http.post(`${LISTING}/buy`, (call): BoardOrderReply => {
     const { user, body, origin } = call
-    const purchase = { qty: Number(body.qty), confirmed: readAmount(body.total_vlm), site: origin }
+    const { expected_price } = body
+    const purchase = { qty: Number(body.qty), expected_price, site: origin }
     return { order: orderFor(app, user.id, buy(app, user, openListing(call), purchase)) }
   })
 

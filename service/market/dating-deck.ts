@@ -2,7 +2,7 @@ import type { DatingDeck, DatingReportReason, DatingSwipeReply, DatingUndoReply 
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import { type Service, shared } from "../base/service.ts"
-import { coins, take } from "../people/balances.ts"
+import { checkPrice, take } from "../people/balances.ts"
 import { cityFor } from "../people/people.ts"
 import {
   cardFor,
@@ -16,16 +16,7 @@ import {
   periodsOf,
 } from "./dating-cards.ts"
 import { makeMatch, refuse } from "./dating-intros.ts"
-import {
-  type DatingPerson,
-  datingPerson,
-  datingStore,
-  isAhead,
-  PRICES,
-  priceOf,
-  putSwipe,
-  swipeOf,
-} from "./dating-records.ts"
+import { type DatingPerson, datingPerson, datingStore, isAhead, priceOf, putSwipe, swipeOf } from "./dating-records.ts"
 
 const BATCH = 10
 const REASONS: DatingReportReason[] = ["spam", "scam", "fake", "underage", "nudity", "harassment", "other"]
@@ -71,16 +62,13 @@ export function datingDeck(app: Service) {
     const { day } = periodsOf(app)
     people.put({ ...person, likes: { of: day, used: person.likes.of === day ? person.likes.used + 1 : 1 } })
   }
-  const paySuper = (person: DatingPerson, agreed: unknown) => {
+  const paySuper = (person: DatingPerson, expected: unknown) => {
     const { week } = periodsOf(app)
     if (limitsOf(app, person).free_supers_left > 0) {
       people.put({ ...person, supers: { of: week, used: person.supers.of === week ? person.supers.used + 1 : 1 } })
       return
     }
-    if (agreed !== undefined && Number(agreed) < PRICES.superlike) {
-      const text = `Бесплатных суперлайков не осталось, теперь он стоит ${coins(priceOf("superlike"))}`
-      throw new Failure(409, text, "PRICE_CHANGED")
-    }
+    checkPrice(priceOf("superlike"), expected, "Суперлайк теперь стоит")
     take(app, person.id, { sum: priceOf("superlike"), type: "charge", note: "Знакомства: суперлайк" })
   }
 

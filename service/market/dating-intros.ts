@@ -3,7 +3,7 @@ import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { balanceEntries, MILLION, refund, take } from "../people/balances.ts"
+import { balanceEntries, checkPrice, MILLION, refund, take } from "../people/balances.ts"
 import { isBlockedBetween } from "../people/blocks.ts"
 import { checkIsPublic, checkMaySee, matchFor } from "./dating-cards.ts"
 import { datingPerson, datingStore, type IntroRecord, type MatchRecord, priceOf, putSwipe } from "./dating-records.ts"
@@ -97,6 +97,7 @@ export function datingIntros(app: Service) {
       throw new Failure(409, "Этот человек уже написал вам — ответьте в «Лайках»")
     }
     const sum = priceOf("intro")
+    checkPrice(sum, body.expected_price)
     const { held, entry } = take(app, user.id, {
       ...{ sum, type: "dating_intro_hold", party_id: to },
       note: noteOf(app, to),

@@ -14,9 +14,10 @@ import { DAY, MINUTE } from "../base/clock.ts"
 import { pictureReply } from "../base/drawing.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse, keepFile } from "../base/files.ts"
+import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { take } from "../people/balances.ts"
+import { checkPrice, take } from "../people/balances.ts"
 import { checkIsPublic, datingMe, maySee } from "./dating-cards.ts"
 import { giveBackIntros } from "./dating-intros.ts"
 import {
@@ -185,27 +186,35 @@ export function datingOwn(app: Service) {
     return response
   })
 
-  http.post("/api/dating/boost", ({ user }): DatingMe => {
+  const charge = ({ user, body }: Call, ware: "boost" | "likes_unlock" | "plus", note: string) => {
+    checkPrice(priceOf(ware), body.expected_price)
+    take(app, user.id, { sum: priceOf(ware), type: "charge", note })
+  }
+
+  http.post("/api/dating/boost", (call): DatingMe => {
+    const { user } = call
     const person = datingPerson(app, user)
     // It would be paid for nothing.
     checkIsPublic(app, user.id)
-    take(app, user.id, { sum: priceOf("boost"), type: "charge", note: "Знакомства: буст" })
+    charge(call, "boost", "Знакомства: буст")
     people.put({ ...person, boosted_until: clock.longer(person.boosted_until, PRICES.boost_minutes * MINUTE) })
     return datingMe(app, user)
   })
 
-  http.post("/api/dating/likes/unlock", ({ user }): DatingMe => {
+  http.post("/api/dating/likes/unlock", (call): DatingMe => {
+    const { user } = call
     const person = datingPerson(app, user)
     if (!areLikesOpen(app, person)) {
-      take(app, user.id, { sum: priceOf("likes_unlock"), type: "charge", note: "Знакомства: кто меня лайкнул" })
+      charge(call, "likes_unlock", "Знакомства: кто меня лайкнул")
       people.put({ ...person, likes_until: clock.longer(null, DAY) })
     }
     return datingMe(app, user)
   })
 
-  http.post("/api/dating/plus", ({ user }): DatingMe => {
+  http.post("/api/dating/plus", (call): DatingMe => {
+    const { user } = call
     const person = datingPerson(app, user)
-    take(app, user.id, { sum: priceOf("plus"), type: "charge", note: "Знакомства+" })
+    charge(call, "plus", "Знакомства+")
     people.put({ ...person, plus_until: clock.longer(person.plus_until, PRICES.plus_days * DAY) })
     return datingMe(app, user)
   })

@@ -8,7 +8,7 @@ import type {
   EscrowSummary,
 } from "../../contract/deals.ts"
 import { keepAttachment, LARGEST_FORM } from "../base/attachments.ts"
-import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
+import { badInput, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { nameOf, textOf } from "../base/input.ts"
@@ -16,7 +16,7 @@ import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { postMessage } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
-import { coins, MILLION, readAmount } from "../people/balances.ts"
+import { checkPrice, MILLION, readAmount } from "../people/balances.ts"
 import { sendPush } from "../people/push.ts"
 import { receiverOf } from "../wallet/receivers.ts"
 import { dealIndexes, dealMessages, dealsTable, isActive, mayLookInto, partiesOf, roleIn } from "./deal-records.ts"
@@ -93,7 +93,7 @@ export function deals(app: Service) {
   })
 
   http.post("/api/deals", ({ user, body, origin }): DealReply => {
-    const { seller, amount, title, terms, checklist, chat_id, milestones, total_vlm }: Partial<DealRequest> = body
+    const { seller, amount, title, terms, checklist, chat_id, milestones, expected_price }: Partial<DealRequest> = body
     const stages = listOf(milestones, MOST_STAGES).map((value, index) => {
       const stage = (value ?? {}) as { title?: unknown; amount?: unknown }
       const name = textOf(stage.title, "название этапа", 120, false) || `Этап ${index + 1}`
@@ -104,9 +104,7 @@ export function deals(app: Service) {
       throw badInput("Сумма этапов не сходится с суммой сделки")
     }
     const fee = Math.round(dealFee(sum / MILLION, FEES, accounts.isPremium(user)) * MILLION)
-    if (total_vlm !== undefined && !(sum + fee <= readAmount(total_vlm))) {
-      throw new Failure(409, `Комиссия изменилась: вместе с ней ${coins(sum + fee)}`, "PRICE_CHANGED")
-    }
+    checkPrice(sum + fee, expected_price, "Комиссия изменилась: вместе с ней")
     const to = receiverOf(app, user, accounts.byUsername(nameOf(seller)))
     const chat = chatStore(app).between(user.id, to.id)
     const isThere = chat !== undefined && chat.id === chat_id

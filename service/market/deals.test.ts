@@ -29,8 +29,8 @@ const STAGES = { milestones: [4, 6, 10].map((amount) => ({ title: "", amount }))
 test("the money waits, moves once, and each side does only what its turn allows", async () => {
   const [buyer, seller] = [newcomer(), newcomer()]
   // With the fee that somebody with Premium pays.
-  await expect(agree(buyer, seller, { total_vlm: 20.5 })).rejects.toMatchObject({ code: "PRICE_CHANGED" })
-  const deal = await agree(buyer, seller, { total_vlm: 20.6 })
+  await expect(agree(buyer, seller, { expected_price: 20.5 })).rejects.toMatchObject({ code: "PRICE_CHANGED" })
+  const deal = await agree(buyer, seller, { expected_price: 20.6 })
   // The fee is 3 %, at least 0.5.
   expect([deal.status, deal.fee, ...(await balances(buyer, seller))]).toEqual(["funded", 0.6, 79.4, 100])
   for (const [who, action] of [

@@ -15,6 +15,12 @@ export const coins = (sum: number) => fmtCoin(sum / MILLION, 4)
 export const readAmount = (value: unknown): number =>
   typeof value === "number" && value >= 0 && value < 1e9 ? Math.round(value * MILLION) : Number.NaN
 
+/** Refuses to take more than the person was shown: `expected` is the `expected_price` of their request. */
+export function checkPrice(price: number, expected: unknown, change = "Цена изменилась:"): void {
+  if (expected === undefined || price <= readAmount(expected)) return
+  throw new Failure(409, `${change} ${coins(price)}`, "PRICE_CHANGED", { amount: price / MILLION })
+}
+
 export interface EntryInfo {
   /** What the person reads in their history. */
   type: TxType

@@ -8,7 +8,7 @@ import { tellPerson } from "../chats/bots.ts"
 import { checkMayWrite, openChat, postMessage } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
 import { personOf } from "../chats/chat-views.ts"
-import { confirmSum, give, MILLION, readAmount, take } from "../people/balances.ts"
+import { checkPrice, confirmSum, give, MILLION, readAmount, take } from "../people/balances.ts"
 import { receiverOf } from "./receivers.ts"
 
 interface Ware {
@@ -105,6 +105,7 @@ export function gifts(app: Service) {
     const attached = readAmount(body.attach_vlm ?? 0)
     if (!(attached <= MOST_ATTACHED * MILLION)) throw badInput(`Вложить можно до ${MOST_ATTACHED} USDT VLM`)
     const message = textOf(body.message, "подпись", 300, false) || undefined
+    checkPrice(price + attached, body.expected_price)
     await confirmSum(app, user.id, price + attached, body.auth_key)
 
     const to = receiverOf(app, user, accounts.users.get(Number(body.to_id)))

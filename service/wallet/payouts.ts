@@ -7,6 +7,7 @@ import { tellPerson } from "../chats/bots.ts"
 import {
   balanceOf,
   cashableOf,
+  checkPrice,
   confirmSum,
   type Held,
   MILLION,
@@ -56,6 +57,7 @@ export function payouts(app: Service) {
     const address = String(body.address ?? "").trim()
     if (!(sum >= RULES.payout.min * MILLION)) throw badInput(`Вывести можно от ${RULES.payout.min} USDT`)
     if (checkTonAddress(address) !== "right") throw badInput("Проверьте адрес: такого в сети TON нет")
+    checkPrice(FEE, body.expected_price, "Комиссия сети изменилась:")
     await confirmSum(app, user.id, sum, body.auth_key)
     if (sum <= balanceOf(app, user.id) && sum > cashableOf(app, user.id)) {
       throw badInput("В USDT выводятся только пополнения USDT и выигрыши в казино")

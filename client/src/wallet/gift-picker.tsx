@@ -13,7 +13,7 @@ import css from "./gift-picker.module.css"
 import { Facts } from "./shared/facts.tsx"
 import { cutSum, fmtCoin, fromMillionths, lackingOf, millionths, readSum, upToCents } from "./shared/money.ts"
 import { isNeedVlm } from "./shared/need-vlm.ts"
-import { isUnanswered, payOnce } from "./shared/pay.ts"
+import { isUnanswered, lookAgain, payOnce } from "./shared/pay.ts"
 import { PayForm } from "./shared/pay-form.tsx"
 import { SumField } from "./shared/sum-field.tsx"
 import { Unanswered } from "./shared/unanswered.tsx"
@@ -59,7 +59,12 @@ function Picker({ onClose, peer, chatId, noChat = false, onSent }: Omit<GiftPick
         ))}
       </div>
       {picked ? (
-        <GiftForm {...{ onClose, peer, chatId, noChat, onSent }} item={picked} most={data.max_attach_vlm} />
+        <GiftForm
+          {...{ onClose, peer, chatId, noChat, onSent }}
+          item={picked}
+          most={data.max_attach_vlm}
+          reload={reload}
+        />
       ) : (
         <p className="hint">
           Выберите подарок — он останется у получателя на профиле. Лимитированные — коллекционные, с номером.
@@ -88,9 +93,11 @@ interface FormProps extends Omit<GiftPickerProps, "open"> {
   item: GiftCatalogItem
   /** Largest sum that can be attached. */
   most: number
+  /** Of the catalogue. */
+  reload: () => void
 }
 
-function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormProps) {
+function GiftForm({ item, most, reload, onClose, peer, chatId, noChat, onSent }: FormProps) {
   const toast = useToast()
   const isMounted = useMounted()
   const createDirect = useApp((app) => app.createDirect)
@@ -119,8 +126,9 @@ function GiftForm({ item, most, onClose, peer, chatId, noChat, onSent }: FormPro
   const [send, sending] = useAction(async () => {
     const chat = isApart ? undefined : (chatId ?? (await createDirect(peer))?.id)
     const message = caption.trim()
-    const request = () => payOnce<GiftReply>(PATH, giftIn(chat), message ? { message } : undefined)
-    const reply = await pay(request).catch((error: ApiError) => {
+    const agreed = { expected_price: total, message: message || undefined }
+    const request = () => payOnce<GiftReply>(PATH, giftIn(chat), agreed)
+    const reply = await pay(() => request().catch(lookAgain(reload))).catch((error: ApiError) => {
       throw isNeedVlm(error) ? new Error(`Не хватает ${fmtCoin(upToCents(error.need))} — пополните кошелёк`) : error
     })
     toast(`${emoji} Подарок отправлен`, "success")

@@ -9,7 +9,7 @@ import { api } from "@/core/net/api.ts"
 import { Icon, useToast, Waiting } from "@/core/ui/kit.ts"
 import css from "./premium-panel.module.css"
 import { COIN, fmtCoin, fmtVlm, lackingOf } from "./shared/money.ts"
-import { isUnanswered, payOnce } from "./shared/pay.ts"
+import { isUnanswered, lookAgain, payOnce } from "./shared/pay.ts"
 import { PREMIUM_TERMS, premiumPrice } from "./shared/premium-price.ts"
 import { Unanswered } from "./shared/unanswered.tsx"
 
@@ -49,7 +49,7 @@ export function PremiumPanel({ wallet, onChanged }: Props) {
         )}
       </div>
       {!staff && !REVIEW_MODE && (
-        <PremiumTermPicker info={info} balance={wallet?.balances.VLM ?? 0} onBought={bought} />
+        <PremiumTermPicker info={info} balance={wallet?.balances.VLM ?? 0} onBought={bought} reload={reload} />
       )}
     </div>
   )
@@ -59,15 +59,16 @@ interface PickerProps {
   info: PremiumStatus
   balance: number
   onBought: () => void
+  reload: () => void
 }
 
-function PremiumTermPicker({ info: { active, price_vlm_month }, balance, onBought }: PickerProps) {
+function PremiumTermPicker({ info: { active, price_vlm_month }, balance, onBought, reload }: PickerProps) {
   const toast = useToast()
   const [months, setMonths] = useState(1)
   const price = premiumPrice(price_vlm_month, months)
   const lacking = isUnanswered(PATH, { months }) ? 0 : lackingOf(price, balance)
   const [buy, buying] = useAction(async () => {
-    await payOnce<PremiumStatus>(PATH, { months })
+    await payOnce<PremiumStatus>(PATH, { months }, { expected_price: price }).catch(lookAgain(reload))
     toast("Premium активирован", "success")
     onBought()
   })

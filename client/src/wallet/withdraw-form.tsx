@@ -11,7 +11,7 @@ import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { ShareButtons } from "./share-buttons.tsx"
 import { Facts } from "./shared/facts.tsx"
 import { COIN, cutSum, fmtVlm, fromMillionths, millionths, readSum } from "./shared/money.ts"
-import { isUnanswered, payOnce } from "./shared/pay.ts"
+import { isUnanswered, lookAgain, payOnce } from "./shared/pay.ts"
 import { SumField } from "./shared/sum-field.tsx"
 import { checkTonAddress } from "./shared/ton-address.ts"
 import { Unanswered } from "./shared/unanswered.tsx"
@@ -32,7 +32,7 @@ interface FormProps {
   open?: boolean
   onClose: () => void
   wallet: WalletRecord | null
-  /** A payout was accepted. */
+  /** The wallet is another one: a payout was accepted, or its terms have changed. */
   onDone?: () => void
   onRub?: (side: "sell") => void
 }
@@ -50,7 +50,7 @@ export function WithdrawForm({ open = true, onClose, wallet, onDone, onRub }: Fo
   const { data, reload } = useLoad(async (signal) => (open ? api<PayoutsReply>(PATH, { signal }) : undefined), [open], {
     on: ["vlm:updated"],
   })
-  const accepted = () => {
+  const changed = () => {
     void reload()
     onDone?.()
   }
@@ -71,7 +71,7 @@ export function WithdrawForm({ open = true, onClose, wallet, onDone, onRub }: Fo
       ) : !wallet ? (
         <Waiting />
       ) : wallet.payout?.enabled ? (
-        <UsdtForm wallet={wallet} withdrawable={data?.withdrawable} onAccepted={accepted} />
+        <UsdtForm wallet={wallet} withdrawable={data?.withdrawable} onChanged={changed} />
       ) : (
         <p className="hint">Вывод USDT временно недоступен. Продать {COIN} за рубли можно в P2P.</p>
       )}
@@ -92,10 +92,10 @@ export function WithdrawForm({ open = true, onClose, wallet, onDone, onRub }: Fo
 interface UsdtProps {
   wallet: WalletRecord
   withdrawable: number | undefined
-  onAccepted: () => void
+  onChanged: () => void
 }
 
-function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
+function UsdtForm({ wallet, withdrawable, onChanged }: UsdtProps) {
   const toast = useToast()
   const { typed, type, pay } = usePaymentDraft<{ sum: string; address: string }>("payout")
   const { sum = "", address = "" } = typed
@@ -113,10 +113,10 @@ function UsdtForm({ wallet, withdrawable, onAccepted }: UsdtProps) {
   const arriving = (of: number) => (of > fee ? fmtVlm(fromMillionths(millionths(of) - millionths(fee)), 2) : "0")
 
   const [send, sending] = useAction(async (payout: { amount: number; address: string }) => {
-    await pay(() => payOnce<PayoutsReply>(PATH, payout))
+    await pay(() => payOnce<PayoutsReply>(PATH, payout, { expected_price: fee })).catch(lookAgain(onChanged))
     type({ address: payout.address })
     toast("Заявка принята — напишем, когда отправим", "success")
-    onAccepted()
+    onChanged()
   })
   const ask = inPage(() => isReady && !sending && setAsked({ amount, address }))
   return (

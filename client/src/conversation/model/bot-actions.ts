@@ -3,7 +3,7 @@ import type { BotButton, Invoice, ReplyKeyboard } from "@contract/message.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { safeWebAppUrl } from "@/core/links/links.ts"
-import { api } from "@/core/net/api.ts"
+import { type ApiError, api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm } from "@/wallet/shared/money.ts"
@@ -74,10 +74,21 @@ async function callBack({ chatId, chat, toast }: OpenScreen, data: string, messa
   const { invoice } = message.meta
   // Nobody agrees to a sum they aren't told.
   if (!invoice) throw new Error("В этом счёте нет суммы — оплатить его нельзя")
-  const text = invoiceText(invoice, chat().name)
-  if (!(await askConfirm({ title: "Оплатить счёт с баланса?", text, confirmLabel: "Оплатить" }))) return
-  const { paid } = await payOnce<BotCallbackReply>(path, body)
-  if (paid) toast("Оплачено с баланса", "success")
+  const pay = async (expected_price = invoice.vlm_amount): Promise<void> => {
+    const text = invoiceText({ ...invoice, vlm_amount: expected_price }, chat().name)
+    if (!(await askConfirm({ title: "Оплатить счёт с баланса?", text, confirmLabel: "Оплатить" }))) return
+    try {
+      const { paid } = await payOnce<BotCallbackReply>(path, body, { expected_price })
+      if (paid) toast("Оплачено с баланса", "success")
+    } catch (error) {
+      const { code, amount } = error as ApiError
+      if (code !== "PRICE_CHANGED" || amount === undefined) throw error
+      // The invoice goes on naming the old price.
+      tellFailure(toast, error)
+      await pay(amount)
+    }
+  }
+  await pay()
 }
 
 async function press(screen: OpenScreen, button: BotButton, message: ChatMessage): Promise<unknown> {

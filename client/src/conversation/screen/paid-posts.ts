@@ -19,8 +19,8 @@ export async function unlockPost({ conversation, toast }: OpenScreen, post: Chat
   })
   if (!sure) return
   try {
-    const body = { expected_price: price }
-    const { messages } = await payOnce<MessagesReply>(`/api/messages/${post.id}/unlock`, body)
+    const agreed = { expected_price: price }
+    const { messages } = await payOnce<MessagesReply>(`/api/messages/${post.id}/unlock`, {}, agreed)
     conversation.applyServerMessages(messages)
     toast("Открыто", "success")
   } catch (error) {

@@ -29,7 +29,7 @@ export class ApiError extends Error {
   /** HTTP status; 0 or none: no answer came, and trying again may help. */
   declare status?: number
   declare code?: string
-  /** What the operation costs and what is there, in whole units of the currency. */
+  /** What is missing, and what the operation costs, in whole units of the currency. */
   declare need?: number
   declare amount?: number
   cancelled = false
@@ -46,7 +46,8 @@ export function refusal(status: number, body: Partial<ApiErrorBody>): ApiError {
   return new ApiError(body.error || text, {
     status,
     ...(body.code && { code: body.code }),
-    ...(body.need !== undefined && { need: body.need, amount: body.amount }),
+    ...(body.need !== undefined && { need: body.need }),
+    ...(body.amount !== undefined && { amount: body.amount }),
   })
 }
 

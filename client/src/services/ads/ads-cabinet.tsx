@@ -74,6 +74,7 @@ export function AdsCabinet({ promote }: { promote?: { chat: Chat } | null }) {
             categories={categories}
             balance={wallet?.balances.VLM ?? null}
             start={start}
+            onChanged={reload}
             onDone={() => {
               setStart(null)
               void changed()

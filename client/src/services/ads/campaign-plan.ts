@@ -33,6 +33,8 @@ export function planOf({ places, speed, budget: typed, balance }: Choice, cfg: A
   return {
     budget,
     perDay,
+    /** Of 1000 views in each place. */
+    price: prices.reduce((sum, price) => sum + price, 0),
     cpm,
     views,
     days: perDay > 0 ? Math.max(1, Math.round(views / perDay)) : null,

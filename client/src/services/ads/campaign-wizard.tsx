@@ -1,4 +1,11 @@
-import type { AdForecast, AdImageReply, AdsConfig, CampaignRequest, CampaignsReply } from "@contract/ads.ts"
+import type {
+  AdForecast,
+  AdImageReply,
+  AdsConfig,
+  CampaignReply,
+  CampaignRequest,
+  CampaignsReply,
+} from "@contract/ads.ts"
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react"
 import { isChatAdmin } from "@/conversation/shared/chat-rights.ts"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
@@ -11,7 +18,7 @@ import { useApp } from "@/core/session/use-app.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
-import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./ads.module.css"
 import {
@@ -36,7 +43,21 @@ interface Props {
   balance: number | null
   start: CampaignStart
   onDone: () => void
+  /** Prices may be other ones. */
+  onChanged: () => void
 }
+
+/** To compare what was agreed to with what was made. */
+const termsOf = ({
+  title,
+  text,
+  button,
+  adult,
+  categories,
+  places,
+  image,
+}: Omit<CampaignRequest, "url" | "speed" | "budget">) =>
+  JSON.stringify([title, text, button, adult, categories, places, image])
 
 async function uploadAdImage(file: File): Promise<string> {
   const small = await compressPhoto(file, { maxDim: 1200, quality: 0.84 })
@@ -47,7 +68,7 @@ async function uploadAdImage(file: File): Promise<string> {
 }
 
 /** Five steps to an advertisement. What was filled in stays until it is made: the way to the top-up closes the form. */
-export function CampaignWizard({ cfg, categories, balance, start, onDone }: Props) {
+export function CampaignWizard({ cfg, categories, balance, start, onDone, onChanged }: Props) {
   const toast = useToast()
   const channels = useApp((app) => app.chats.filter((chat) => chat.type === "channel" && isChatAdmin(chat)))
   const place = start.from ? `from_${start.from.id}` : start.chatId ? `channel_${start.chatId}` : "new"
@@ -70,13 +91,10 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone }: Prop
   )
   const forecast = load.error ? undefined : load.data
 
-  const request: CampaignRequest = {
-    ...{ title: form.title.trim(), text: form.text.trim(), url, button: form.button.trim() || null },
-    ...{ adult, categories: topics, places, image: places.includes("popup") ? form.image : null },
-    ...{ speed: form.speed, budget: planOf({ ...form, places, balance }, cfg).budget },
-  }
+  /** Without the words: whoever changes them after a lost answer still pays once. */
+  const payment = { url, budget: planOf({ ...form, places, balance }, cfg).budget }
   // After a lost answer the budget may be taken already: what is left of the balance must not forbid the next press.
-  const isTried = isUnanswered(PATH, request)
+  const isTried = isUnanswered(PATH, payment)
   const plan = planOf({ ...form, places, balance: isTried ? null : balance }, cfg, forecast)
   const faults = [
     subjectFault(form, subject),
@@ -88,12 +106,22 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone }: Prop
 
   const [upload, uploading] = useAction(async (file: File) => change({ image: await uploadAdImage(file) }))
   const [send, sending] = useAction(async () => {
-    await payOnce(PATH, request)
-    drop({ ...form, step })
-    toast(
-      cfg.auto_approve ? "Объявление запущено" : "Объявление отправлено на проверку — сообщим, когда начнётся показ",
-      "success",
-    )
+    const agreed: Omit<CampaignRequest, keyof typeof payment> = {
+      ...{ title: form.title.trim(), text: form.text.trim(), button: form.button.trim() || null },
+      ...{ adult, categories: topics, places, image: places.includes("popup") ? form.image : null },
+      ...{ speed: form.speed, expected_price: plan.price },
+    }
+    const { campaign } = await payOnce<CampaignReply>(PATH, payment, agreed).catch(lookAgain(onChanged))
+    if (!campaign || termsOf(campaign) === termsOf(agreed)) {
+      drop({ ...form, step })
+      toast(
+        cfg.auto_approve ? "Объявление запущено" : "Объявление отправлено на проверку — сообщим, когда начнётся показ",
+        "success",
+      )
+    } else {
+      // The one that was paid before the connection broke. The new words stay in the form.
+      toast("Объявление уже отправлено — в прежнем виде. Проверьте его", "info", 6000)
+    }
     onDone()
   })
 
@@ -135,7 +163,7 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone }: Prop
       </div>
       {steps[step]}
       {faults[step] && <p className="notice">{faults[step]}</p>}
-      {isLast && !sending && <Unanswered path={PATH} body={request} />}
+      {isLast && !sending && <Unanswered path={PATH} body={payment} />}
       <div className={css.way}>
         {step > 0 && (
           <button type="button" className="btn ghost" onClick={() => change({ step: step - 1 })}>

@@ -36,7 +36,7 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
 
   const [buy, busy] = useAction(async ({ qty, total }: { qty: number; total: number }) => {
     try {
-      const { order } = await payOnce<BoardOrderReply>(path, { qty }, { total_vlm: total })
+      const { order } = await payOnce<BoardOrderReply>(path, { qty }, { expected_price: total })
       const isThere = order.status === "delivered"
       toast(isThere ? "Оплачено — товар в карточке сделки" : "Оплачено — USDT VLM у гаранта", "success")
       setQty(1)

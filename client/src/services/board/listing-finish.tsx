@@ -39,7 +39,7 @@ export function ListingFinish({ listing, fees, onChanged, onBack, onClose }: Pro
   })
   const [publish, busy] = useAction(async () => {
     await addWritten()
-    const next = await publishListing(id, fees)
+    const next = await publishListing(id)
     if (!next) return
     if (next.status === "sold_out") {
       onChanged(next)

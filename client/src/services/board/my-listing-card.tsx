@@ -5,7 +5,7 @@ import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { askConfirm, IconBtn, useToast } from "@/core/ui/kit.ts"
 import { COIN } from "@/wallet/shared/money.ts"
-import { payOnce } from "@/wallet/shared/pay.ts"
+import { lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
 import { ListingChip, ListingPrice } from "./board-bits.tsx"
 import { kindLabel } from "./board-texts.ts"
@@ -32,15 +32,18 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
     toast("Готово", "success")
     onChanged()
   })
-  const [publish, publishing] = useAction(async (fees: BoardFees) => {
-    const next = await publishListing(id, fees)
+  const [publish, publishing] = useAction(async () => {
+    const next = await publishListing(id)
     if (!next) return
     onChanged()
     if (next.status === "removed") throw new Error(`Снято: ${next.moderation_note ?? ""}`)
     if (next.status === "sold_out") throw new Error("Нет в наличии — сначала добавьте товар")
     toast("Готово", "success")
   })
-  const pay = (suffix: string) => void run(() => paying(payOnce(`${path}/${suffix}`, {})))
+  const pay = (suffix: string, price: number | undefined) => {
+    const payment = () => paying(payOnce(`${path}/${suffix}`, {}, { expected_price: price }))
+    void run(() => payment().catch(lookAgain(onChanged)))
+  }
   const ask = async (question: { title: string; text: string; danger?: boolean }, then: () => void) => {
     if (await askConfirm({ ...question, confirmLabel: "Подтвердить" })) then()
   }
@@ -77,7 +80,7 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
       {moderation_note && <p className={cls(css.note, status === "removed" && css.bad)}>{moderation_note}</p>}
       {status !== "removed" && (
         <div className={css.buttons}>
-          {canPublish && button("Опубликовать", () => fees && void publish(fees), !fees)}
+          {canPublish && button("Опубликовать", () => void publish())}
           {button("Изменить", onEdit)}
           {canPause && button("Приостановить", () => void run(() => api(`${path}/pause`, { method: "POST" })))}
           {isActive && (
@@ -88,7 +91,7 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
                 () =>
                   void ask(
                     { title: "Поднять объявление", text: `${fees?.bump_vlm} ${COIN} — в топ категории на 24 ч.` },
-                    () => pay("bump"),
+                    () => pay("bump", fees?.bump_vlm),
                   ),
                 !fees,
               )}
@@ -96,7 +99,7 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
                 "✨ Выделить",
                 () =>
                   void ask({ title: "Выделить цветом", text: `${fees?.highlight_vlm} ${COIN} за 7 дней.` }, () =>
-                    pay("highlight"),
+                    pay("highlight", fees?.highlight_vlm),
                   ),
                 !fees,
               )}

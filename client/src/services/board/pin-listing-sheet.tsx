@@ -7,7 +7,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Field, Row, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm, fromMillionths, millionths, readSum } from "@/wallet/shared/money.ts"
-import { payOnce } from "@/wallet/shared/pay.ts"
+import { lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import css from "./board.module.css"
@@ -33,13 +33,8 @@ export function PinListingSheet({ listing: { id, parent, parent_title }, onClose
   const count = Number(days)
 
   const [pin, busy] = useAction(async () => {
-    try {
-      await paying(payOnce(`/api/board/listings/${id}/pin`, { bid_day: bid, days: count }))
-    } catch (failure) {
-      // Somebody may have bid more meanwhile.
-      void reload()
-      throw failure
-    }
+    // Somebody may have bid more meanwhile.
+    await paying(payOnce(`/api/board/listings/${id}/pin`, { bid_day: bid, days: count })).catch(lookAgain(reload))
     toast("Закреплено", "success")
     onClose()
     onPinned()

@@ -1,4 +1,4 @@
-import type { BoardFees, BoardListing, BoardListingReply } from "@contract/board.ts"
+import type { BoardListing, BoardListingReply } from "@contract/board.ts"
 import type { ApiError } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { COIN } from "@/wallet/shared/money.ts"
@@ -6,19 +6,21 @@ import { payOnce } from "@/wallet/shared/pay.ts"
 import { paying } from "./paying.ts"
 
 /** Without a free place left the seller first hears what another one costs. Null: they don't want it. */
-export async function publishListing(id: number, fees: BoardFees): Promise<BoardListing | null> {
+export async function publishListing(id: number): Promise<BoardListing | null> {
   const send = async (agreed?: object) =>
     (await paying(payOnce<BoardListingReply>(`/api/board/listings/${id}/publish`, {}, agreed))).listing
+  let price: number
   try {
     return await send()
   } catch (error) {
-    if ((error as ApiError).code !== "PAID_PLACE") throw error
+    const { code, amount } = error as ApiError
+    if (code !== "PAID_PLACE" || amount === undefined) throw error
+    price = amount
   }
-  const price = fees.listing_vlm_month
   const isSure = await askConfirm({
     title: "Опубликовать объявление",
     text: `Бесплатные места заняты. Размещение — ${price} ${COIN} за 30 дней.`,
     confirmLabel: "Подтвердить",
   })
-  return isSure ? send({ price_vlm: price }) : null
+  return isSure ? send({ expected_price: price }) : null
 }

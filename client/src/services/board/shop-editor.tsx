@@ -5,7 +5,7 @@ import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
-import { payOnce } from "@/wallet/shared/pay.ts"
+import { lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./board.module.css"
@@ -35,7 +35,7 @@ export function ShopEditor({ seller, fees, onChanged }: Props) {
         {shop ? "Продлить / изменить" : "Открыть магазин"}
       </button>
       <Sheet open={isOpen} title="Магазин продавца" onClose={() => setOpen(false)}>
-        <ShopForm seller={seller} price={price} onClose={() => setOpen(false)} onPaid={onChanged} />
+        <ShopForm seller={seller} price={price} onClose={() => setOpen(false)} onChanged={onChanged} />
       </Sheet>
     </section>
   )
@@ -47,17 +47,19 @@ interface FormProps {
   seller: BoardSeller
   price: number | undefined
   onClose: () => void
-  onPaid: () => void
+  onChanged: () => void
 }
 
-function ShopForm({ seller, price, onClose, onPaid }: FormProps) {
+function ShopForm({ seller, price, onClose, onChanged }: FormProps) {
   const toast = useToast()
   const [typed, change, drop] = useFormDraft<{ title: string; about: string }>("board_shop")
   const { title, about } = { title: seller.shop?.title ?? "", about: seller.shop?.about ?? "", ...typed }
   const [pay, busy] = useAction(async () => {
     const words = { title: title.trim() || undefined, about: about.trim() }
     // Without the words: whoever changes them after a lost answer still pays once.
-    const { seller } = await paying(payOnce<{ seller: BoardSeller }>(PATH, {}, words))
+    const { seller } = await paying(
+      payOnce<{ seller: BoardSeller }>(PATH, {}, { ...words, expected_price: price }),
+    ).catch(lookAgain(onChanged))
     const { shop } = seller
     if (shop?.about === words.about && (!words.title || shop.title === words.title)) {
       toast("Магазин активен", "success")
@@ -67,7 +69,7 @@ function ShopForm({ seller, price, onClose, onPaid }: FormProps) {
       toast("Магазин уже оплачен — с прежним названием и текстом", "info", 6000)
     }
     onClose()
-    onPaid()
+    onChanged()
   })
   return (
     <PayForm className={css.page} inert={busy} onSubmit={pay}>

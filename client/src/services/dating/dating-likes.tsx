@@ -65,8 +65,9 @@ export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
     await reloadBoth()
     if (match) onMatch(match)
   })
-  const [unlock, isUnlocking] = useAction(async () => {
-    if (await dating.purchase("/api/dating/likes/unlock", "Кто меня лайкнул")) await reload()
+  const [unlock, isUnlocking] = useAction(async (price: number) => {
+    const path = "/api/dating/likes/unlock"
+    if (await dating.purchase(path, price, "Кто меня лайкнул").catch(lookAgain)) await reload()
   })
   const [judge, isJudging] = useAction(async (to: number, kind: "like" | "pass") => {
     const { match } = await dating.swipe({ to, kind }).catch((error: ApiError) => {
@@ -109,7 +110,7 @@ export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
             <Icon name="eye" size={20} /> Открыть, кто вас лайкнул
           </b>
           <p>{fmtCoin(price)} на сутки или бесплатно в «Знакомства+»</p>
-          <button type="button" className="btn primary block" disabled={isUnlocking} onClick={() => void unlock()}>
+          <button type="button" className="btn primary block" disabled={isUnlocking} onClick={() => void unlock(price)}>
             Открыть
           </button>
         </div>

@@ -19,7 +19,7 @@ export function DatingShop({ open, onClose, dating }: Props) {
     <Sheet open={open} tall title="Магазин Знакомств" onClose={onClose}>
       <Ware
         name="🚀 Буст"
-        price={fmtCoin(prices.boost)}
+        price={prices.boost}
         buy={boosted ? "Продлить" : "Включить буст"}
         path="/api/dating/boost"
         dating={dating}
@@ -31,7 +31,8 @@ export function DatingShop({ open, onClose, dating }: Props) {
       </Ware>
       <Ware
         name="👀 Кто меня лайкнул"
-        price={`${fmtCoin(prices.likes_unlock)} / сутки`}
+        price={prices.likes_unlock}
+        term=" / сутки"
         buy={likes_unlocked ? null : "Открыть на сутки"}
         path="/api/dating/likes/unlock"
         dating={dating}
@@ -40,7 +41,8 @@ export function DatingShop({ open, onClose, dating }: Props) {
       </Ware>
       <Ware
         name="💎 Знакомства+"
-        price={`${fmtCoin(prices.plus)} / ${prices.plus_days} дней`}
+        price={prices.plus}
+        term={` / ${prices.plus_days} дней`}
         isActive={plus}
         buy={plus_until ? "Продлить на месяц" : "Оформить"}
         path="/api/dating/plus"
@@ -69,7 +71,9 @@ export function DatingShop({ open, onClose, dating }: Props) {
 
 interface WareProps {
   name: string
-  price: string
+  price: number
+  /** How long it lasts, after the price. */
+  term?: string
   /** The subscription. */
   isActive?: boolean
   /** On its button; null without one. */
@@ -79,15 +83,20 @@ interface WareProps {
   children: ReactNode
 }
 
-function Ware({ name, price, isActive, buy, path, dating, children }: WareProps) {
+function Ware({ name, price, term, isActive, buy, path, dating, children }: WareProps) {
   const toast = useToast()
   const [pay, isPaying] = useAction(async () => {
-    if (await dating.purchase(path, "Знакомства")) toast("Готово", "success")
+    if (await dating.purchase(path, price, "Знакомства")) toast("Готово", "success")
   })
   return (
     <section className={`card ${css.ware}`}>
       <h3>
-        {name} · <span className={css.price}>{price}</span> {isActive && <span className="chip green">активна</span>}
+        {name} ·{" "}
+        <span className={css.price}>
+          {fmtCoin(price)}
+          {term}
+        </span>{" "}
+        {isActive && <span className="chip green">активна</span>}
       </h3>
       {children}
       {buy && (

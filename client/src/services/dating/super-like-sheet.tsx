@@ -18,7 +18,7 @@ interface Props {
   price: number
   freeLeft?: number
   onSent: (answer: DatingSwipeReply) => void
-  /** Nothing was sent: the free ones are used up. */
+  /** Nothing was sent: it costs more than was shown. */
   onPriceChanged: () => void
 }
 
@@ -42,24 +42,24 @@ function SuperLikeForm({ onClose, card, kind, price, freeLeft = 0, onSent, onPri
   const sendSuper = async (message: string) => {
     const body = { to, kind, message: message || undefined }
     const agreed = { expected_price: freeLeft > 0 ? 0 : price }
-    const answer = await buy<DatingSwipeReply>("/api/dating/swipe", body, "Суперлайк", agreed).catch(
-      (error: ApiError) => {
-        if (error.code === "PRICE_CHANGED") onPriceChanged()
-        throw error
-      },
-    )
+    const answer = await buy<DatingSwipeReply>("/api/dating/swipe", body, "Суперлайк", agreed)
     if (answer) toast(answer.match ? "💘 Матч!" : "⭐ Суперлайк отправлен", "success")
     return answer
   }
   const sendIntro = async (text: string) => {
-    const answer = await buy<DatingIntroReply>("/api/dating/intro", { to, text }, "Написать первым")
+    const answer = await buy<DatingIntroReply>("/api/dating/intro", { to, text }, "Написать первым", {
+      expected_price: price,
+    })
     if (answer) toast(`✉️ Отправлено · ${fmtCoin(answer.amount)} заморожены до ответа`, "success")
     return answer && {}
   }
   const [send, isSending] = useAction(async () => {
     const said = text.trim()
     if (!isSuper && said.length < 2) throw new Error("Напишите сообщение")
-    const answer = await (isSuper ? sendSuper(said) : sendIntro(said))
+    const answer = await (isSuper ? sendSuper(said) : sendIntro(said)).catch((error: ApiError) => {
+      if (error.code === "PRICE_CHANGED") onPriceChanged()
+      throw error
+    })
     if (!answer) return
     setText("")
     onSent(answer)

@@ -4,7 +4,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import { topUpOrThrow } from "@/wallet/shared/need-vlm.ts"
-import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 
 /** What was bought on another device changes the balance here. */
 const NEWS = { on: ["dating:match", "dating:like", "dating:intro", "vlm:updated"] }
@@ -65,10 +65,10 @@ export function useDating() {
   )
 
   /** Something of the shop; false when there is too little money for it. */
-  const purchase = async (path: string, reason: string): Promise<boolean> => {
+  const purchase = async (path: string, price: number, reason: string): Promise<boolean> => {
     // The answer to the first press tells how things stood then.
     const isRepeated = isUnanswered(path, {})
-    const answer = await buy<DatingMe>(path, {}, reason)
+    const answer = await buy<DatingMe>(path, {}, reason, { expected_price: price }).catch(lookAgain(reload))
     if (!answer) return false
     if ("profile" in answer && !isRepeated) setMe(answer)
     else await reload()

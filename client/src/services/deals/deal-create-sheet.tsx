@@ -11,7 +11,7 @@ import { useSettled } from "@/core/ui/use-settled.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
-import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { SumField, SumInput } from "@/wallet/shared/sum-field.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
@@ -125,14 +125,12 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       template: template === "other" ? undefined : template,
       checklist: chosen?.checklist.length ? chosen.checklist : undefined,
       chat_id: chatId,
-      total_vlm: total,
+      expected_price: total,
     }
-    const { deal } = await payOnce<DealReply>(PATH, payment, agreed).catch((failure) => {
+    const { deal } = await payOnce<DealReply>(PATH, payment, agreed).catch(
       // Premium may have ended since, and the fee is another one.
-      void reload()
-      void load.reload()
-      throw failure
-    })
+      lookAgain(reload, load.reload),
+    )
     if (termsOf(deal) === termsOf(agreed)) {
       toast(`Сделка #${deal.id} создана, ${fmtDealAmount(deal.amount + deal.fee)} у гаранта`, "success")
       drop({ template, title, terms, amount, staged, stages })

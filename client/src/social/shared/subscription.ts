@@ -20,9 +20,11 @@ export async function subscribeToChannel(app: AppStore, toast: ShowToast, chat: 
   paying.add(chat.id)
   // Renewals add up: a press after a lost answer must not be a second one. Not even when the chat tells meanwhile that
   // the first was paid: whoever read "no connection" presses again to pay once.
-  const { until } = await payOnce<SubscribeReply>(`/api/channels/${chat.id}/subscribe`, {
-    expected_price: price,
-  }).finally(() => paying.delete(chat.id))
+  const { until } = await payOnce<SubscribeReply>(
+    `/api/channels/${chat.id}/subscribe`,
+    {},
+    { expected_price: price },
+  ).finally(() => paying.delete(chat.id))
   app.getState().setChats((chats) => changeChat(chats, chat.id, (old) => ({ ...old, sub_until: until })))
   toast(`Подписка до ${fmtDayMonth(until)}`, "success")
 }

@@ -107,6 +107,14 @@ export async function payOnce<T>(path: string, body: object, agreed?: object): P
   }
 }
 
+/** For a payment that failed: what it costs may have changed, and the next press has to show it. */
+export const lookAgain =
+  (...loads: (() => unknown)[]) =>
+  (failure: unknown): never => {
+    for (const load of loads) void load()
+    throw failure
+  }
+
 /**
  * Whether the payment may have gone through unseen. The balance is lower then: whoever looks whether it suffices must let
  * the person press again all the same.
