@@ -1,5 +1,12 @@
-import type { BoardCategory, BoardListing, BoardListingReply, BoardMeta, CategoryField } from "@contract/board.ts"
-import { useState } from "react"
+import type {
+  BoardCategory,
+  BoardListing,
+  BoardListingReply,
+  BoardMeta,
+  CategoryField,
+  ListingRequest,
+} from "@contract/board.ts"
+import { useRef, useState } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import type { Load } from "@/core/hooks/use-load.ts"
@@ -7,7 +14,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, Toggle, Waiting } from "@/core/ui/kit.ts"
-import { payOnce } from "@/wallet/shared/pay.ts"
+import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
 import editorCss from "./editor.module.css"
 import { ListingFinish } from "./listing-finish.tsx"
@@ -72,6 +79,9 @@ interface WritingProps {
 
 function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
   const once = useOneEffect()
+  /** What the last press asked for, and what it has made unheard. */
+  const tried = useRef<ListingRequest>(null)
+  const made = useRef<BoardListing>(null)
   const [typed, change, drop] = useFormDraft<ListingForm>(`board_listing_${saved?.id ?? "new"}`)
   const start = formOf(saved)
   const form = { ...start, ...typed }
@@ -82,10 +92,20 @@ function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
     const hasStock = !saved || form.stock !== start.stock || form.unlimited !== start.unlimited
     const path = "/api/board/listings"
     const body = requestOf(form, hasStock)
-    const { listing } = await (saved
-      ? once(body, (idemKey) => api<BoardListingReply>(`${path}/${saved.id}`, { method: "PATCH", body, idemKey }))
-      : // What is typed outlives the page: saved again after a lost answer, it must not make a second listing.
-        payOnce<BoardListingReply>(path, body))
+    const change = ({ id }: BoardListing) =>
+      once([id, body], (idemKey) => api<BoardListingReply>(`${path}/${id}`, { method: "PATCH", body, idemKey }))
+    // What is typed outlives the page: saved again after a lost answer, it must not make a second listing, and neither
+    // must other words that take the place of those.
+    const create = async (): Promise<BoardListingReply> => {
+      const first = tried.current && isUnanswered(path, tried.current) ? tried.current : body
+      tried.current = first
+      const reply = await payOnce<BoardListingReply>(path, first)
+      if (JSON.stringify(first) === JSON.stringify(body)) return reply
+      made.current = reply.listing
+      return change(reply.listing)
+    }
+    const known = saved ?? made.current
+    const { listing } = await (known ? change(known) : create())
     drop(form)
     onSaved(listing)
   })
