@@ -4,7 +4,7 @@ import { resetAccountMemory } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
 import { getBase } from "../net/mirrors.ts"
 import { saveSession } from "../net/session.ts"
-import { subscribeWebPush, webPushState } from "./push.ts"
+import { initPush, retryPush, subscribeWebPush, webPushReached, webPushState } from "./push.ts"
 
 saveSession((await newPerson(getBase())).tokens)
 
@@ -84,13 +84,38 @@ test("what the account before was subscribed to ends with its sign-out", async (
   expect([close, unsubscribe, subscribe].map(({ mock }) => mock.calls.length)).toEqual([1, 1, 2])
 })
 
-test("a service worker that never starts is reported", async () => {
+test("a service worker that is late is reported, and used when it comes, but not for somebody who has left", async () => {
   allow("granted")
-  ready = new Promise(() => {})
-  vi.useFakeTimers()
-  const result = expect(subscribeWebPush()).rejects.toThrow("service worker not ready")
-  await vi.advanceTimersByTimeAsync(8000)
-  await result
+  const worker = ready
+  const fetches = vi.spyOn(window, "fetch")
+  for (const left of [true, false]) {
+    let start = (_: Promise<unknown>) => {}
+    ready = new Promise((resolve) => {
+      start = resolve
+    })
+    vi.useFakeTimers()
+    const result = expect(subscribeWebPush()).rejects.toThrow("service worker not ready")
+    await vi.advanceTimersByTimeAsync(8000)
+    await result
+    vi.useRealTimers()
+    if (left) resetAccountMemory()
+    start(worker)
+    if (left) await ready
+    else await vi.waitFor(() => expect(webPushReached).toBe(true))
+    expect(sentTokens(fetches)).toHaveLength(left ? 0 : 1)
+  }
+})
+
+test("a registration lost on the way is made again with the connection", async () => {
+  allow("granted")
+  const fetches = vi.spyOn(window, "fetch").mockRejectedValue(new TypeError("Failed to fetch"))
+  await initPush()
+  fetches.mockRestore()
+  retryPush()
+  await vi.waitFor(() => expect(webPushReached).toBe(true))
+  subscribe.mockClear()
+  retryPush()
+  expect(subscribe).not.toHaveBeenCalled()
 })
 
 test("a push service that never answers is reported", async () => {

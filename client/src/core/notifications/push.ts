@@ -1,5 +1,5 @@
 import type { PushTokenReply, PushTokenRequest, VapidReply } from "@contract/push.ts"
-import { withTimeout } from "../base/async.ts"
+import { latest, withTimeout } from "../base/async.ts"
 import { base64, base64url } from "../base/crypto.ts"
 import { isDesktop, isIOS, isNative, isStandalone } from "../base/platform.ts"
 import { onAccountWipe } from "../base/wipe.ts"
@@ -19,12 +19,22 @@ export function webPushState(): WebPushState {
   return webPushSupported() ? Notification.permission : "unsupported"
 }
 
-export const sendPushToken = (body: PushTokenRequest): Promise<PushTokenReply> =>
-  api<PushTokenReply>("/api/push/token", { method: "POST", body })
+/** A request on the way there was lost: the server may not know how to reach this device. */
+let isLost = false
+
+export async function sendPushToken(body: PushTokenRequest): Promise<PushTokenReply> {
+  try {
+    return await api<PushTokenReply>("/api/push/token", { method: "POST", body })
+  } catch (error) {
+    isLost = true
+    throw error
+  }
+}
 
 /** False once a try to subscribe has failed: the permission alone brings no notifications. */
 export let webPushReached = true
 
+const WORKER_MS = 8000
 /** The browser's own push service may be out of reach; some browsers then never answer. */
 const SUBSCRIBE_MS = 20_000
 
@@ -49,25 +59,36 @@ onAccountWipe(() => {
   if (end) unsubscribed = withTimeout(end(), SUBSCRIBE_MS).catch(() => {})
 })
 
+const begin = latest()
+onAccountWipe(begin.stop)
+
 /** True when the server can reach this browser. Only with `ask` may it ask for permission. */
 export async function subscribeWebPush({ ask = false } = {}): Promise<boolean> {
   let reached = false
   try {
-    reached = await subscribe(ask)
+    let state = webPushState()
+    if (state === "default" && ask) state = await Notification.requestPermission()
+    if (state !== "granted") return false
+
+    const subscribed = subscribe()
+    subscribed.catch(() => {
+      isLost = true
+    })
+    await withTimeout(navigator.serviceWorker.ready, WORKER_MS).catch(() => {
+      throw new Error("service worker not ready")
+    })
+    reached = await subscribed
     return reached
   } finally {
     webPushReached = reached
   }
 }
 
-async function subscribe(ask: boolean): Promise<boolean> {
-  let state = webPushState()
-  if (state === "default" && ask) state = await Notification.requestPermission()
-  if (state !== "granted") return false
-
-  const worker = await withTimeout(navigator.serviceWorker.ready, 8000).catch(() => {
-    throw new Error("service worker not ready")
-  })
+/** On a slow phone or a bad line the worker comes long after the app: it is waited for as long as that takes. */
+async function subscribe(): Promise<boolean> {
+  const isLatest = begin()
+  const worker = await navigator.serviceWorker.ready
+  if (!isLatest()) return false
   const { key } = await api<VapidReply>("/api/push/vapid")
   if (!key) return false
   await unsubscribed
@@ -83,11 +104,13 @@ async function subscribe(ask: boolean): Promise<boolean> {
     throw new Error("Служба уведомлений браузера не отвечает, попробуйте позже", { cause })
   })
   await sendPushToken({ token: JSON.stringify(subscription), platform: "web" })
+  webPushReached = true
   return true
 }
 
 /** Run at every sign-in; always resolves. */
 export async function initPush(): Promise<void> {
+  isLost = false
   try {
     if (isNative) {
       await unsubscribed
@@ -96,4 +119,9 @@ export async function initPush(): Promise<void> {
   } catch (error) {
     if (isNative) console.warn("[push] init failed", (error as Error).message)
   }
+}
+
+/** With the connection back, what was lost is sent again: else nobody could call before the next start. */
+export function retryPush(): void {
+  if (isLost) void initPush()
 }

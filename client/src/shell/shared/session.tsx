@@ -1,12 +1,16 @@
 import { type ReactNode, useEffect } from "react"
-import { initPush } from "@/core/notifications/push.ts"
+import { listen } from "@/core/base/window-events.ts"
+import { initPush, retryPush } from "@/core/notifications/push.ts"
 import { AppProvider } from "@/core/session/app-provider.tsx"
 import { Unasked } from "@/core/ui/unasked.tsx"
 import { DeviceSetupHost, PasswordConfirmHost } from "@/screens.ts"
 
 /** Mounted anew by every sign-in: each registers this device for the person's notifications. */
 function PushInit() {
-  useEffect(() => void initPush(), [])
+  useEffect(() => {
+    void initPush()
+    return listen("vm:socket-connect", retryPush)
+  }, [])
   return null
 }
 

@@ -22,8 +22,13 @@ async function offerUpdate(): Promise<UpdateInfo> {
   return update
 }
 
-/** The browser keeps the client with a service worker, and each new build comes with a new one. */
-export async function registerServiceWorker(): Promise<void> {
+const settles = (worker: ServiceWorker) =>
+  new Promise<boolean>((resolve) => {
+    worker.addEventListener("statechange", () => resolve(worker.state !== "redundant"), { once: true })
+  })
+
+/** False when there is still no worker: on a bad line one lost file is enough, and in a private window it may be forbidden. */
+async function install(): Promise<boolean> {
   try {
     const { Workbox } = await import("workbox-window")
     registrar = new Workbox("/sw.js")
@@ -31,12 +36,19 @@ export async function registerServiceWorker(): Promise<void> {
     // Another tab has let it take over, or there was none to wait for: this page still runs the old version.
     registrar.addEventListener("activated", ({ isExternal }) => isExternal && void offerUpdate())
     registration = await registrar.register({ immediate: true })
+    const { active, installing } = registration ?? {}
+    return Boolean(active) || !installing || (await settles(installing))
   } catch {
-    // A private window, or no connection: this tab does without.
-    return
+    return false
   }
+}
+
+/** The browser keeps the client with a service worker, and each new build comes with a new one. */
+export async function registerServiceWorker(): Promise<void> {
   setInterval(checkSwUpdate, EVERY_MS)
   document.addEventListener("visibilitychange", () => document.visibilityState === "visible" && checkSwUpdate())
+  // Without one nobody learns of a call while the page is closed.
+  while (!(await install())) await sleep(PAUSE_MS)
 }
 
 function checkSwUpdate(): void {
@@ -45,12 +57,7 @@ function checkSwUpdate(): void {
   registration.update().catch(() => {})
 }
 
-function isInstalled(worker: ServiceWorker): Promise<boolean> {
-  const next = new Promise<boolean>((resolve) => {
-    worker.addEventListener("statechange", () => resolve(worker.state !== "redundant"), { once: true })
-  })
-  return withTimeout(next, INSTALL_MS).catch(() => false)
-}
+const isInstalled = (worker: ServiceWorker) => withTimeout(settles(worker), INSTALL_MS).catch(() => false)
 
 export async function checkInBrowser(): Promise<UpdateInfo | null> {
   const known = getUpdateInfo()
