@@ -31,7 +31,12 @@ export function NewSessionSheet({ session, onClose, onEnded }: Props) {
 
   return (
     <Sheet open={session !== null} onClose={close} title="Новый вход в аккаунт">
-      <DeviceQuestion device={session?.device ?? ""} details={formatTime(session?.at)} text={HELP}>
+      <DeviceQuestion
+        key={session?.session_id}
+        device={session?.device ?? ""}
+        details={formatTime(session?.at)}
+        text={HELP}
+      >
         <button type="button" className="btn primary block" disabled={busy} onClick={close}>
           Это я
         </button>

@@ -51,6 +51,19 @@ const request = (more: Partial<LoginApprovalRequest>): LoginApprovalRequest => (
 const heading = (name: string) => page.getByRole("heading", { name })
 const button = (name: string) => page.getByRole("button", { name })
 
+test("a press that was meant for something else lets nobody in", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+  await showApprovals()
+  for (const id of ["first", "second"]) {
+    emit("login:pending", request({ id, device: id }))
+    await expect.element(page.getByText(id)).toBeVisible()
+    await expect.element(button("Разрешить вход")).toBeDisabled()
+    await vi.advanceTimersByTimeAsync(1000)
+    await expect.element(button("Разрешить вход")).toBeEnabled()
+    emit("login:decided", { id })
+  }
+})
+
 test("a waiting sign-in is asked about once, whichever way it comes, and not after it was decided", async () => {
   const auth_key = await authKeyFor(password)
   await api("/api/me/login-approval", { method: "POST", body: { on: true } })

@@ -110,6 +110,7 @@ export function LoginApprovals() {
       title={own ? "Кто-то входит в ваш аккаунт" : `@${request.username} входит в аккаунт`}
     >
       <DeviceQuestion
+        key={request.id}
         device={request.device}
         details={`${request.ip ? `IP ${request.ip} · ` : ""}${formatTime(request.at)}`}
         text={(own ? OWN_HELP : OTHER_HELP) + (request.trust ? TRUST_HELP : "")}

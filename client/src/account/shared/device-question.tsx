@@ -1,5 +1,6 @@
 import type { ReactNode } from "react"
 import { Icon } from "@/core/ui/kit.ts"
+import { useSettled } from "@/core/ui/use-settled.ts"
 import css from "./device-question.module.css"
 
 interface Props {
@@ -10,8 +11,12 @@ interface Props {
   children: ReactNode
 }
 
-/** A device that nobody here may know: what it is, what it wants, and the answers. */
+/**
+ * A device that nobody here may know: what it is, what it wants, and the answers. Needs a `key` for each device: the next
+ * question comes by itself, and the press meant for something else would let a stranger in.
+ */
 export function DeviceQuestion({ device, details, text, children }: Props) {
+  const settled = useSettled()
   return (
     <>
       <div className={`card ${css.device}`}>
@@ -22,7 +27,9 @@ export function DeviceQuestion({ device, details, text, children }: Props) {
         </div>
       </div>
       <p className={css.text}>{text}</p>
-      <div className={css.buttons}>{children}</div>
+      <fieldset className={css.buttons} disabled={!settled}>
+        {children}
+      </fieldset>
     </>
   )
 }
