@@ -178,6 +178,38 @@ test("a sign-in that waits for another device gives way to the recovery code", a
   await expect.poll(() => onAuth).toHaveBeenCalledWith(expect.objectContaining({ id: user.id }))
 })
 
+test("who gives up waiting for another device is not let in by a late answer", async () => {
+  const { login, password, tokens } = await newPerson(getBase())
+  saveSession(tokens)
+  await api("/api/me/login-approval", { method: "POST", body: { on: true } })
+
+  const onAuth = vi.fn()
+  const send = window.fetch.bind(window)
+  let arrive = () => {}
+  const late = vi.spyOn(window, "fetch").mockImplementation(async (url, init) => {
+    if (!String(url).endsWith("/poll")) return send(url, init)
+    const id = String(url).split("/").at(-2)
+    await api(`/api/auth/pending/${id}/decide`, { method: "POST", body: { allow: true } })
+    const answer = await send(url, init)
+    await new Promise<void>((done) => (arrive = done))
+    return answer
+  })
+  await render(<AuthScreen onAuth={onAuth} />)
+  await field("Логин").fill(login)
+  await field(/^Пароль/).fill(password)
+  await userEvent.keyboard("{Enter}")
+  const countSessions = async () => (await api<SessionsReply>("/api/sessions")).sessions.length
+  await expect.poll(countSessions).toBe(2)
+  await button("Отмена").click()
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Вход отменён")
+  await expect.element(button("Войти").last()).toBeEnabled()
+  await expect.poll(() => late.mock.calls.some(([url]) => String(url).endsWith("/poll"))).toBe(true)
+  arrive()
+  await expect.poll(countSessions).toBe(1)
+  late.mockRestore()
+  expect(onAuth).not.toHaveBeenCalled()
+})
+
 test("a device that can't keep the session says so, and lets the person in once it can", async () => {
   const { login, password } = await newPerson(getBase())
   const onAuth = vi.fn()

@@ -95,7 +95,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
 
   const liveTrust = useRef(trust)
   liveTrust.current = trust
-  const wait = useRef({ cancelled: false, switching: false })
+  const wait = useRef({ stop: new AbortController(), switching: false })
   const proof = useRef<{ human: HumanProof; at: number } | null>(null)
   /** The error, or the box that asks to allow the sign-in elsewhere. */
   const news = useRef<HTMLDivElement>(null)
@@ -130,12 +130,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
       .catch(() => {})
   }, [])
 
-  useEffect(
-    () => () => {
-      wait.current.cancelled = true
-    },
-    [],
-  )
+  useEffect(() => () => wait.current.stop.abort(), [])
 
   const finish = async ({ reply, identity }: Entry) => {
     await startSession(reply, identity)
@@ -150,24 +145,20 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   }
 
   const onPending = async (answer: PendingLogin) => {
-    wait.current = { cancelled: false, switching: false }
+    const stop = new AbortController()
+    wait.current = { stop, switching: false }
     setPending(answer)
     setStage("Ждём подтверждения…")
     try {
-      return await waitLoginApproval(answer, {
-        trust: () => liveTrust.current,
-        isCancelled: () => wait.current.cancelled,
-      })
+      return await waitLoginApproval(answer, { trust: () => liveTrust.current, signal: stop.signal })
     } finally {
       setPending(null)
     }
   }
 
-  /** The wait itself ends with its next question. */
   const stopWaiting = (switching: boolean) => {
-    wait.current = { cancelled: true, switching }
-    setPending(null)
-    setStage("")
+    wait.current.switching = switching
+    wait.current.stop.abort(new Error("Вход отменён"))
   }
 
   const run = async (job: () => Promise<Entry>) => {

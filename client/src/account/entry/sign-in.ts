@@ -14,6 +14,7 @@ import { api } from "@/core/net/api.ts"
 import type { oneEffect } from "@/core/net/one-effect.ts"
 import { deviceLabel, getInstallId, getTrustTokens, setTrustToken } from "@/core/net/session.ts"
 import { createIdentity, restoreIdentity } from "@/core/vault/key-store.ts"
+import { endOnServer, orEnd } from "../shared/session-guard.ts"
 
 /** Somebody stands before the form and waits: a silent connection is told of after three such tries, not after a minute. */
 const timeout = 7000
@@ -65,7 +66,7 @@ export async function signIn(form: SignIn): Promise<Entry> {
   const reply = "pending" in answer ? await onPending(answer) : answer
   if (reply.trust_token) setTrustToken(reply.user.id, reply.trust_token)
   onStage("Восстанавливаем ключи…")
-  const identity = restoreIdentity(wrapKey, reply.enc_identity_priv, reply.user.identity_pub)
+  const identity = orEnd(reply, () => restoreIdentity(wrapKey, reply.enc_identity_priv, reply.user.identity_pub))
   writeKey("vm_salt", salt)
   return { reply, identity }
 }
@@ -73,16 +74,23 @@ export async function signIn(form: SignIn): Promise<Entry> {
 interface Wait {
   /** The choice of the moment goes with each question. */
   trust: () => boolean
-  isCancelled: () => boolean
+  signal: AbortSignal
 }
 
-export async function waitLoginApproval(pending: PendingLogin, { trust, isCancelled }: Wait): Promise<AuthReply> {
+/** Fails with the signal's reason at once: on a bad line the next answer may be long in coming. */
+export async function waitLoginApproval(pending: PendingLogin, { trust, signal }: Wait): Promise<AuthReply> {
   const deadline = Date.now() + (pending.expires_in || 600) * 1000
   const path = `/api/auth/login/pending/${encodeURIComponent(pending.login_id)}/poll`
-  while (Date.now() < deadline) {
-    await sleep(2000)
-    if (isCancelled()) throw new Error("Вход отменён")
+  const cancelled = new Promise<never>((_, reject) => {
+    signal.addEventListener("abort", () => reject(signal.reason))
+  })
+  const ask = async () => {
     const answer = await post<PendingLoginReply>(path, { secret: pending.secret, trust: trust() }).catch(() => null)
+    if (answer?.status === "approved" && signal.aborted) endOnServer(answer.refresh_token)
+    return answer
+  }
+  while (Date.now() < deadline) {
+    const answer = await Promise.race([cancelled, sleep(2000).then(() => (signal.aborted ? null : ask()))])
     if (answer?.status === "approved") return answer
     if (answer?.status === "denied") throw new Error("Вход отклонён на доверенном устройстве")
     if (answer?.status === "expired") break

@@ -4,7 +4,7 @@ import { APP_NAME } from "@/core/base/config.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { fmtLoginCode } from "@/core/links/qr-login.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
-import { startSession } from "../shared/session-guard.ts"
+import { orEnd, startSession } from "../shared/session-guard.ts"
 import css from "./qr-login-panel.module.css"
 import { DENIED, EXPIRED, makeOffer, type Offer, openIdentity, waitForPhone } from "./qr-offer.ts"
 
@@ -64,8 +64,11 @@ function OfferView({ offer, onAuth, children: renew }: OfferProps) {
     const { signal } = wait
     const run = async () => {
       const approval = await waitForPhone(offer, { signal, onSeen: () => setSeen(true) })
-      signal.throwIfAborted()
-      await startSession(approval, openIdentity(offer, approval))
+      const identity = orEnd(approval, () => {
+        signal.throwIfAborted()
+        return openIdentity(offer, approval)
+      })
+      await startSession(approval, identity)
       told.current(approval.user)
     }
     run().catch((error: Error) => signal.aborted || setProblem(error.message))

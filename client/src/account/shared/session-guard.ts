@@ -52,6 +52,16 @@ export function endOnServer(refreshToken: string | null): void {
   apiFetch("/api/auth/logout", { method: "POST", headers, body, keepalive: true }).catch(() => {})
 }
 
+/** Opens the key that came with a new session. Without it the session is of no use, and ends. */
+export function orEnd<T>({ refresh_token }: AuthReply, open: () => T): T {
+  try {
+    return open()
+  } catch (error) {
+    endOnServer(refresh_token)
+    throw error
+  }
+}
+
 /** A tab that waits for a sign-in goes on with the one that was made in another tab. */
 export function useOthersSignIn(isFree: boolean): void {
   useEffect(() => {
