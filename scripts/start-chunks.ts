@@ -1,7 +1,11 @@
 import type { Plugin } from "vite"
 
-/** What a signed-in client fetches by itself as soon as the chat list stands, in this order. */
-const NEXT = {
+/**
+ * Each is one file with one style sheet: in the many small ones that their modules would lie in, every one costs a phone a
+ * request, and every style sheet a look at the whole page. What several need lies in the first of them.
+ */
+const TOGETHER = {
+  // A signed-in client fetches these by itself as soon as the chat list stands.
   hosts: ["/stories-bar.tsx", "/device-setup-host.tsx", "/password-confirm-host.tsx"],
   outbox: ["/engine/for-core.ts"],
   chat: ["/screen/conversation-screen.tsx"],
@@ -10,6 +14,9 @@ const NEXT = {
     ...["/my-contact-sheet.tsx", "/settings-screen.tsx", "/call-host.tsx", "/legal-host.tsx"],
     ...["/popup-ad-scheduler.tsx", "/login-approvals.tsx"],
   ],
+  // With the first press on their tabs.
+  wallet: ["/wallet/wallet-screen.tsx"],
+  hub: ["/hub/services-hub.tsx"],
 }
 
 /**
@@ -37,9 +44,9 @@ export function startChunks(): Plugin {
       for (const id of reach("/site/casino-app.tsx")) if (chunkOf.has(id)) chunkOf.set(id, "base")
       for (const id of reach("/src/main.tsx")) chunkOf.set(id, "base")
 
-      // A guest of the casino has no chats.
+      // A guest of the casino has none of them.
       const casino = reach(...all.filter((id) => id.includes("/src/casino/")))
-      for (const [name, screens] of Object.entries(NEXT)) {
+      for (const [name, screens] of Object.entries(TOGETHER)) {
         for (const id of reach(...screens)) if (!chunkOf.has(id) && !casino.has(id)) chunkOf.set(id, name)
       }
     },
