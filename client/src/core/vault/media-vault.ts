@@ -11,7 +11,7 @@ import { certainNow } from "../net/session.ts"
 import { NO_ANSWER, NO_CONNECTION, readParts } from "../net/transport.ts"
 import type { ChatKey } from "./chat-keys.ts"
 import { openFile, openFromVault, sealForVault } from "./file-sealer.ts"
-import { idb, type Store, transact } from "./local-db.ts"
+import { type Store, transact } from "./local-db.ts"
 import { noTrace } from "./lock-config.ts"
 
 interface MediaInfo {
@@ -269,8 +269,11 @@ export async function getStoredMedia(id: number, message: Partial<FileMessage> =
   if (noTrace()) return null
   const vault = await openedVault()
   try {
-    const own = vault ? await idb.get<MediaVaultEntry>("media", [vault.id, id]) : undefined
-    const entry = own ?? (await idb.get<MediaVaultEntry>("media", id))
+    const find = async (media: Store): Promise<(MediaVaultEntry | undefined)[]> => {
+      const own = vault && (await media.get([vault.id, id]))
+      return [own, own ?? (await media.get(id))]
+    }
+    const [own, entry] = await transact(["media"], find, "readonly")
     if (!entry || (entry.iv && entry.owner !== vault?.id) || !belongsTo(message, entry)) return null
     const { bytes, iv, mime } = entry
     const file =
