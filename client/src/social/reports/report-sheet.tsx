@@ -1,5 +1,6 @@
 import type { ReportReply } from "@contract/reports.ts"
 import { useState } from "react"
+import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
@@ -25,7 +26,7 @@ const NOTE_MAX = 1000
 export function ReportSheet({ target, onClose }: { target: ReportTarget; onClose: () => void }) {
   const { product, kind, id: target_id, title, evidence = [], block, attachNote } = target
   const [reason, setReason] = useState<(typeof REPORT_REASONS)[number][0]>("spam")
-  const [note, setNote] = useState("")
+  const [note, setNote] = useDraft(`report_${kind}_${target_id}`)
   const [attach, setAttach] = useState(true)
   const [alsoBlock, setAlsoBlock] = useState(false)
   const blockUser = useApp((app) => app.blockUser)
@@ -42,6 +43,7 @@ export function ReportSheet({ target, onClose }: { target: ReportTarget; onClose
     const { duplicate } = await once(body, (idemKey) =>
       api<ReportReply>("/api/reports", { method: "POST", body, idemKey }),
     )
+    setNote("")
     // The complaint stands, whatever becomes of this.
     if (alsoBlock && block) await blockUser(block, true).catch((error) => tellFailure(toast, error))
     toast(
