@@ -5,6 +5,7 @@ import type { MessagesReply } from "../../contract/message.ts"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
 import { DAY } from "../base/clock.ts"
 import { balanceOf, MILLION } from "../people/balances.ts"
+import { chatStore } from "./chat-store.ts"
 
 const { app, person, close } = await openTestApp()
 afterAll(close)
@@ -90,6 +91,13 @@ test("a channel that is 18+ no more keeps nobody out, and is reviewed again befo
   expect(await bob.chat(chat.id)).toMatchObject({ closed: false, sub_price: 0, private_price: 0 })
   await bob.call("POST", `/api/channels/${chat.id}/leave`)
   expect(await edit(ann, chat, { adult: "true" })).toMatchObject({ adult_status: "pending" })
+})
+
+test("a banned channel can be left", async () => {
+  const { bob, chat } = await openChannel()
+  chatStore(app).chats.get(chat.id)!.banned = true
+  await bob.call("POST", `/api/channels/${chat.id}/leave`)
+  expect(await bob.chat(chat.id)).toBeUndefined()
 })
 
 test("people, channels and groups don't take each other's names", async () => {

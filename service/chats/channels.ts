@@ -18,7 +18,7 @@ import { nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { checkPrice, give, MILLION, take } from "../people/balances.ts"
 import { adStats, OWNER_SHARE } from "./channel-records.ts"
-import { announceChat, type Entry, openChat, openMessage, removeFromChat } from "./chat-ops.ts"
+import { announceChat, type Entry, enterChat, openChat, openMessage, removeFromChat } from "./chat-ops.ts"
 import type { ChannelRecord, ChatRecord, MemberRecord } from "./chat-records.ts"
 import { isAdmin, isLocked } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
@@ -81,8 +81,8 @@ export function channels(app: Service) {
   const { http, clock, accounts } = app
   const store = chatStore(app)
 
-  const enter = (call: Call): Entry & { chat: Channel } => {
-    const entry = openChat(app, call.user.id, call.params.id)
+  const enter = (call: Call, find = openChat): Entry & { chat: Channel } => {
+    const entry = find(app, call.user.id, call.params.id)
     const { chat } = entry
     if (!isChannel(chat)) throw badInput("Это не канал")
     return { ...entry, chat }
@@ -238,7 +238,8 @@ export function channels(app: Service) {
   })
 
   http.post("/api/channels/:id{[0-9]+}/leave", (call) => {
-    const { chat, me } = enter(call)
+    // A banned one, too.
+    const { chat, me } = enter(call, enterChat)
     if (me.role === "owner") throw badInput("Владелец может только удалить канал")
     removeFromChat(app, chat, me)
   })
