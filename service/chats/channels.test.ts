@@ -95,7 +95,7 @@ test("a channel that is 18+ no more keeps nobody out, and is reviewed again befo
 
 test("a banned channel can be left", async () => {
   const { bob, chat } = await openChannel()
-  chatStore(app).chats.get(chat.id)!.banned = true
+  chatStore(app).chats.get(chat.id)!.banned = {}
   await bob.call("POST", `/api/channels/${chat.id}/leave`)
   expect(await bob.chat(chat.id)).toBeUndefined()
 })

@@ -28,7 +28,7 @@ const isExchange = ({ peer }: Chat) => peer?.username === EXCHANGE_BOT.botUserna
 /** Who or what is behind a chat: a person, a bot, a group or one's own saved messages. */
 export function ChatInfoSheet(props: ChatInfoProps) {
   const { chat, onClose, onLeft, messages, chatKey, onOpenMedia, onJump } = props
-  const { type, saved, peer, reportable } = chat
+  const { type, saved, peer, reportable, banned } = chat
   const myId = useApp((app) => app.user.id)
   const [reporting, setReporting] = useState<ReportTarget | null>(null)
   const isGroup = type === "group"
@@ -39,16 +39,18 @@ export function ChatInfoSheet(props: ChatInfoProps) {
       <Sheet open tall title={isGroup ? "Группа" : isBot ? "Бот" : "Контакт"} onClose={onClose}>
         <Head chat={chat} />
         <QuickButtons {...props} />
-        <MediaGallery
-          chatId={chat.id}
-          messages={messages}
-          chatKey={chatKey}
-          onOpenMedia={onOpenMedia}
-          onJump={(messageId) => {
-            onClose()
-            onJump(messageId)
-          }}
-        />
+        {!banned && (
+          <MediaGallery
+            chatId={chat.id}
+            messages={messages}
+            chatKey={chatKey}
+            onOpenMedia={onOpenMedia}
+            onJump={(messageId) => {
+              onClose()
+              onJump(messageId)
+            }}
+          />
+        )}
         {person && <PersonRows chat={chat} person={person} />}
         {isBot && (isExchange(chat) ? <ExchangeRows /> : <AboutBot chat={chat} onClose={onClose} />)}
         {!isBot && (
@@ -100,14 +102,14 @@ function Head({ chat }: { chat: Chat }) {
 }
 
 function QuickButtons({ chat, onClose, onCall, onSearch }: ChatInfoProps) {
-  const { type, saved, muted, blocked, blocked_by } = chat
+  const { type, saved, muted, blocked, blocked_by, banned } = chat
   const muteChat = useApp((app) => app.muteChat)
   const toast = useToast()
   const [toggleMute, muting] = useAction(async () => {
     await muteChat(chat, muted ? null : "forever")
     toast(muted ? "Уведомления включены" : "Уведомления выключены", "success")
   })
-  const canCall = onCall && type !== "bot" && !saved && !blocked && !blocked_by && canInChat(chat, "calls")
+  const canCall = onCall && type !== "bot" && !saved && !blocked && !blocked_by && !banned && canInChat(chat, "calls")
   const leaveFor = (what: () => void) => () => {
     onClose()
     what()
