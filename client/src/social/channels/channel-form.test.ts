@@ -1,6 +1,6 @@
 import type { Chat } from "@contract/chat.ts"
 import { expect, test } from "vitest"
-import { type ChannelForm, changesOf, formOf } from "./channel-form.ts"
+import { type ChannelForm, changesSince, formOf } from "./channel-form.ts"
 
 const chat = {
   id: 1,
@@ -11,8 +11,8 @@ const chat = {
   adult: true,
   sub_price: 10,
 } as Chat
-const sent = (change: Partial<ChannelForm>, isOwner = true) =>
-  Object.fromEntries(changesOf(chat, { ...formOf(chat), ...change }, isOwner))
+const sent = (change: Partial<ChannelForm>, isOwner = true, now = chat) =>
+  Object.fromEntries(changesSince(chat, now, { ...formOf(chat), ...change }, isOwner))
 const ALWAYS = ["name", "about", "category", "ads_enabled", "signatures", "comments", "is_public"]
 
 test("link, 18+ mark and prices go out only when they changed", () => {
@@ -24,4 +24,10 @@ test("link, 18+ mark and prices go out only when they changed", () => {
   expect(Object.keys(sent({ sub_price: "10,0" }))).toEqual(ALWAYS)
   expect(Object.keys(sent({ sub_price: "5", adult: false }, false))).toEqual(ALWAYS)
   expect(() => sent({ sub_price: "1,2,3" })).toThrow("Не понимаю цену")
+})
+
+test("what another device has changed meanwhile stays as it is", () => {
+  const now = { ...chat, username: "dogs", sub_price: 20 }
+  expect(Object.keys(sent({}, false, now))).toEqual(ALWAYS)
+  expect(Object.keys(sent({ private_price: "2" }, true, now))).toEqual([...ALWAYS, "private_price"])
 })

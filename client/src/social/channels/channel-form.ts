@@ -42,8 +42,8 @@ function priceOf(text: string, what: string): number {
   return price
 }
 
-/** What a save sends, in its order. Link, 18+ mark and prices go out only when they changed. */
-export function changesOf(chat: Chat, form: ChannelForm, isOwner: boolean): [name: string, value: string][] {
+/** What differs from the channel, and what every save sends. */
+function changesOf(chat: Chat, form: ChannelForm, isOwner: boolean): [name: string, value: string][] {
   const { name, about, category, ads_enabled, signatures, comments, is_public, adult, closed } = form
   const username = plainName(form.username)
   const fields: [string, string | boolean][] = [
@@ -65,4 +65,13 @@ export function changesOf(chat: Chat, form: ChannelForm, isOwner: boolean): [nam
     if (privatePrice !== (chat.private_price ?? 0)) fields.push(["private_price", String(privatePrice)])
   }
   return fields.map(([key, value]) => [key, String(value)])
+}
+
+/**
+ * What a save sends, in its order. Link, 18+ mark and prices go out only when they were changed here: since the form
+ * showed the channel as it was at the `start`, another device may have given it other ones.
+ */
+export function changesSince(start: Chat, chat: Chat, form: ChannelForm, isOwner: boolean): [string, string][] {
+  const changed = new Set(changesOf(start, form, isOwner).map(([name]) => name))
+  return changesOf(chat, form, isOwner).filter(([name]) => changed.has(name))
 }

@@ -11,7 +11,7 @@ import { ChatPhoto, type PhotoChange } from "../chat-photo.tsx"
 import { useCategories } from "./categories.ts"
 import { REVIEW_NOTE } from "./channel-create-form.tsx"
 import { CategoryField, UsernameField } from "./channel-fields.tsx"
-import { type ChannelForm, changesOf, formOf } from "./channel-form.ts"
+import { type ChannelForm, changesSince, formOf } from "./channel-form.ts"
 import css from "./channels.module.css"
 
 const onlyPrice = (typed: string) => typed.replace(/[^\d.,]/g, "")
@@ -27,6 +27,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
   const toast = useToast()
   const app = useAppStore()
   const isMounted = useMounted()
+  const [start] = useState(chat)
   const [form, setForm] = useState(() => formOf(chat))
   const [photo, setPhoto] = useState<PhotoChange>(null)
   const change = (patch: Partial<ChannelForm>) => setForm((old) => ({ ...old, ...patch }))
@@ -34,7 +35,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
 
   const [save, saving] = useAction(async () => {
     const formData = new FormData()
-    for (const [name, value] of changesOf(chat, form, isOwner)) formData.set(name, value)
+    for (const [name, value] of changesSince(start, chat, form, isOwner)) formData.set(name, value)
     if (photo === "remove") formData.set("remove_avatar", "true")
     else if (photo) formData.set("avatar", photo)
     await app.getState().showAnswer(api<ChatReply>(path, { method: "PATCH", formData }))
@@ -45,7 +46,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
     await app.getState().showAnswer(api<ChatReply>(`${path}/invite/reset`, { method: "POST" }))
     toast("Новая ссылка создана — старая больше не работает", "success")
     // With something changed here, closing would lose it.
-    const isUntouched = !photo && JSON.stringify(form) === JSON.stringify(formOf(chat))
+    const isUntouched = !photo && JSON.stringify(form) === JSON.stringify(formOf(start))
     if (isUntouched && isMounted()) onDone()
   })
 
@@ -130,7 +131,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
         )}
       </div>
       {isOwner && form.adult && !chat.adult && <p className="notice">{REVIEW_NOTE}</p>}
-      {isOwner && chat.adult && (
+      {isOwner && start.adult && (
         <>
           <h2 className="section-h">Платный доступ</h2>
           <Field
