@@ -10,6 +10,7 @@ import { QR_CODE_RE, type QrLogin } from "@/core/links/qr-login.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Icon, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { useLocked } from "@/core/ui/use-locked.ts"
 import { useSettled } from "@/core/ui/use-settled.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { loadIdentity } from "@/core/vault/key-store.ts"
@@ -57,6 +58,7 @@ export function QrApproveSheet({ initial, onClose }: Props) {
   const toast = useToast()
   const once = useOneEffect()
   const settled = useSettled()
+  const locked = useLocked()
   const code = typed.toUpperCase().replace(/[^A-Z0-9]/g, "")
 
   const [approve, busy] = useAction(async ({ code, pub }: QrRequestReply & Asked) => {
@@ -153,7 +155,8 @@ export function QrApproveSheet({ initial, onClose }: Props) {
           </p>
         ) : (
           <>
-            <QrScanner onCode={onCode} />
+            {/* Else whoever holds a locked phone before their own computer would be let in. */}
+            {!locked && <QrScanner onCode={onCode} />}
             <button type="button" className="btn ghost block" onClick={() => setManual(true)}>
               Ввести код
             </button>
