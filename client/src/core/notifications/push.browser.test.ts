@@ -94,7 +94,7 @@ test("a service worker that is late is reported, and used when it comes, but not
       start = resolve
     })
     vi.useFakeTimers()
-    const result = expect(subscribeWebPush()).rejects.toThrow("service worker not ready")
+    const result = expect(subscribeWebPush()).rejects.toThrow("уведомления включатся сами")
     await vi.advanceTimersByTimeAsync(8000)
     await result
     vi.useRealTimers()

@@ -75,7 +75,7 @@ export async function subscribeWebPush({ ask = false } = {}): Promise<boolean> {
       isLost = true
     })
     await withTimeout(navigator.serviceWorker.ready, WORKER_MS).catch(() => {
-      throw new Error("service worker not ready")
+      throw new Error("Браузер ещё загружает приложение — уведомления включатся сами, когда он закончит")
     })
     reached = await subscribed
     return reached
