@@ -221,7 +221,8 @@ export function createIdentity(wrapKey: Uint8Array): { priv: Bytes; record: Iden
 
 /** The private key that the account has on the server, not stored yet either. */
 export function restoreIdentity(wrapKey: Uint8Array, encIdentityPriv: Sealed, identityPub?: string | null): Bytes {
-  const priv = decryptFromBase64(wrapKey, encIdentityPriv)
+  const priv = tryOpen(wrapKey, encIdentityPriv)
+  if (!priv) throw new Error("Ключ аккаунта не открывается этим паролем")
   checkPair(priv, identityPub)
   return priv
 }
