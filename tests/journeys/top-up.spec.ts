@@ -3,7 +3,7 @@ import decodeQr from "qr/decode.js"
 import sharp from "sharp"
 import type { ChatReply } from "../../contract/chat.ts"
 import type { HistoryReply } from "../../contract/wallet.ts"
-import { ask } from "../harness/deeds.ts"
+import { ask, raise } from "../harness/deeds.ts"
 import { expect, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
@@ -74,7 +74,7 @@ test("whoever lacks money for a private gets it by card and by a QR code, once e
     if (code === "1111") await expect(sheet.getByText("Неверный код.")).toBeVisible()
   }
   await expect(sheet.getByText("Зачислено +20,01 USDT VLM")).toBeVisible()
-  await expect(sheet.getByText("Не хватает 29,99 USDT VLM")).toBeVisible()
+  await expect(sheet.getByText("Не хватает 30 USDT VLM")).toBeVisible()
 
   await button(boris, "← К списку заявок").click()
   await button(boris, /^Пополнение по СБП от/).click()
@@ -106,7 +106,7 @@ test("whoever lacks money for a private gets it by card and by a QR code, once e
 
 test("money that comes after its time is awaited, not paid again", async ({ person, service }) => {
   const { page } = await person("Анна")
-  await page.evaluate(() => window.dispatchEvent(new CustomEvent("vm:need-vlm")))
+  await raise(page, "vm:need-vlm")
   await button(page, "За рубли").click()
   await button(page, /^Картой/).click()
   await button(page, /^1\s500 ₽/).click()
