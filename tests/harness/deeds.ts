@@ -42,3 +42,7 @@ export async function say(page: Page, text: string): Promise<void> {
 
 export const balanceOf = async (person: Person): Promise<number> =>
   (await ask<{ balances: { VLM: number } }>(person, "GET", "/api/vlm/wallet")).balances.VLM
+
+/** Tells the app what a link, a notification or a part of it tells: "vm:open-handle" opens the chat with that name. */
+export const raise = (page: Page, name: string, detail?: unknown): Promise<boolean> =>
+  page.evaluate(([name, detail]) => dispatchEvent(new CustomEvent(name as string, { detail })), [name, detail])

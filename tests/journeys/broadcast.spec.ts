@@ -1,6 +1,6 @@
 import type { Page } from "playwright/test"
 import type { ChatReply } from "../../contract/chat.ts"
-import { ask } from "../harness/deeds.ts"
+import { ask, raise } from "../harness/deeds.ts"
 import { expect, hasSaid, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
@@ -113,7 +113,7 @@ test("a call is taken during a broadcast, which goes on below it, silent for a v
   await plays(boris)
   const { page: vera } = await person("Вера")
   const detail = { user: friend.user, type: "audio" }
-  await vera.evaluate((detail) => dispatchEvent(new CustomEvent("vm:call-user", { detail })), detail)
+  await raise(vera, "vm:call-user", detail)
   await boris.getByRole("button", { name: "Принять" }).click()
   const talk = boris.getByRole("dialog", { name: "Звонок: Вера" })
   await expect(talk.getByText(/^\d\d:\d\d$/)).toBeVisible()

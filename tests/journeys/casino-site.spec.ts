@@ -1,7 +1,7 @@
 import type { Page } from "playwright/test"
 import type { User } from "../../contract/user.ts"
 import { openPushService, takePushes } from "../fakes/push-service.ts"
-import { ask } from "../harness/deeds.ts"
+import { ask, raise } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, losePaid, setPin, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 
@@ -89,10 +89,7 @@ test("a friend's promo code leads to a wheel, games and a payout; the next one o
   const { users } = await ask<{ users: User[] }>(friend, "GET", "/api/users?q=boris")
   await anna.goto("/")
   await expect(anna.getByRole("heading", { name: "Чаты" })).toBeVisible()
-  await anna.evaluate(
-    (user) => dispatchEvent(new CustomEvent("vm:call-user", { detail: { user, type: "audio" } })),
-    users[0],
-  )
+  await raise(anna, "vm:call-user", { user: users[0], type: "audio" })
   const calls = () => pushes.received.filter(({ payload }) => payload.data?.type === "call")
   await expect.poll(calls).toHaveLength(1)
   expect(await deliver(calls()[0]!.payload)).toMatchObject(["Анна", { body: "Входящий звонок" }])

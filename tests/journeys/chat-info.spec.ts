@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, test } from "../harness/page.ts"
 
 const sheet = (page: Page) => page.getByRole("dialog", { name: "Контакт" })
@@ -12,7 +13,7 @@ test("two people see the same safety code, and what they sent each other, also a
   person,
 }) => {
   const [{ page: anna }, { user, page: boris }] = await Promise.all([person("Анна"), person("Борис")])
-  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(anna, "vm:open-handle", user.username)
   const pages = "**/api/chats/*/messages?files=1*"
   await anna.route(pages, (route) => route.abort())
   await openInfo(anna, "Борис")

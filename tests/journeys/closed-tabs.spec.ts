@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, signIn, test } from "../harness/page.ts"
 
 const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
@@ -9,7 +10,7 @@ test("a page that goes with the press loses no word, and none comes twice", asyn
   const context = await browser.newContext({ baseURL })
   const first = await context.newPage()
   await signIn(first, anna)
-  await first.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(first, "vm:open-handle", user.username)
   await field(first).fill("начали")
   await field(first).press("Enter")
   await boris.getByText("Анна Соколова").click()

@@ -1,6 +1,6 @@
 import type { Page } from "playwright/test"
 import { scannedPdf } from "../fakes/scan.ts"
-import { balanceOf } from "../harness/deeds.ts"
+import { balanceOf, raise } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, signIn, test } from "../harness/page.ts"
 
 const LOST = "Нет соединения с сервером"
@@ -19,10 +19,7 @@ test("two people make deals and quarrel, the team decides, and no lost answer co
   const [buyer, seller] = await Promise.all([person("Анна"), person("Борис", "desktop")])
   const [anna, boris] = [buyer.page, seller.page]
   // In stages, from the chat. Pressed again, it is the same deal, also in other words.
-  await anna.evaluate(
-    (name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })),
-    seller.user.username,
-  )
+  await raise(anna, "vm:open-handle", seller.user.username)
   await button(anna, "Вложение").click()
   await button(anna, "Гарант").click()
   await anna.getByLabel("Что покупаете").fill("Логотип")

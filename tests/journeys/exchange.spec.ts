@@ -1,12 +1,10 @@
 import type { Page } from "playwright/test"
 import type { OrderReply, P2POverview } from "../../contract/p2p.ts"
+import { ask, raise } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, type Person, signIn, test } from "../harness/page.ts"
-import type { TestService } from "../harness/service.ts"
 
-const openExchange = (page: Page, p2p: "buy" | "sell") =>
-  page.evaluate((detail) => window.dispatchEvent(new CustomEvent("vm:open-wallet", { detail })), { p2p })
-const openDeal = (page: Page, deal: number) =>
-  page.evaluate((detail) => window.dispatchEvent(new CustomEvent("vm:open-wallet", { detail })), { p2p: "deals", deal })
+const openExchange = (page: Page, p2p: "buy" | "sell") => raise(page, "vm:open-wallet", { p2p })
+const openDeal = (page: Page, deal: number) => raise(page, "vm:open-wallet", { p2p: "deals", deal })
 const press = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).click()
 const pressIn = (page: Page, name: string) => page.getByRole("dialog").getByRole("button", { name }).click()
 const chat = (page: Page) => page.getByRole("region", { name: "Переписка по сделке" })
@@ -29,17 +27,10 @@ const loseUpload = (page: Page) =>
     }
   })
 
-/** What people do on other devices. */
-async function call<T>({ origin }: TestService, { tokens }: Person, path: string, body?: object): Promise<T> {
-  const headers = { Authorization: `Bearer ${tokens.access_token}`, "Content-Type": "application/json" }
-  const answer = await fetch(origin + path, { method: body ? "POST" : "GET", headers, body: JSON.stringify(body) })
-  if (!answer.ok) throw new Error(`${path} answered ${answer.status}: ${await answer.text()}`)
-  return (await answer.json()) as T
-}
-async function list(service: TestService, seller: Person) {
+async function list(seller: Person) {
   const sums = { amount: 50, percent_bps: 300, min_rub: 500, max_rub: 5000 }
   const methods = [{ type: "text", details: "2202", daily_limit_rub: null }]
-  await call(service, seller, "/api/p2p/listing", { ...sums, terms: "", about: "", methods })
+  await ask(seller, "POST", "/api/p2p/listing", { ...sums, terms: "", about: "", methods })
   return { operator_id: seller.user.id, version: 1, amount_rub: 834, terms: true }
 }
 
@@ -96,7 +87,7 @@ test("strangers trade coins for roubles over a line that loses every answer", as
   await buys.getByPlaceholder("Сообщение").fill("Перевёл с карты Сбера")
   await press(buys, "Повторить")
   await expect(chat(buys).getByText("Перевёл с карты Сбера")).toBeVisible()
-  const { messages } = await call<OrderReply>(service, buyer, "/api/p2p/orders/1")
+  const { messages } = await ask<OrderReply>(buyer, "GET", "/api/p2p/orders/1")
   expect(messages.filter(({ file }) => file)).toHaveLength(1)
 
   await press(sells, /^Сделки/)
@@ -134,12 +125,9 @@ test("strangers trade coins for roubles over a line that loses every answer", as
   ])
 })
 
-test("a purchase that never arrived isn't made once the person has bought on another device", async ({
-  person,
-  service,
-}) => {
+test("a purchase that never arrived isn't made once the person has bought on another device", async ({ person }) => {
   const [seller, buyer] = [await person("Вера"), await person("Борис")]
-  const request = await list(service, seller)
+  const request = await list(seller)
   const { page } = buyer
   await openExchange(page, "buy")
   await page.getByLabel("Сумма в рублях").fill("834")
@@ -148,18 +136,18 @@ test("a purchase that never arrived isn't made once the person has bought on ano
   await page.route("**/api/p2p/buy", (route) => route.abort(), { times: 1 })
   await press(page, /^Купить за/)
   await hasSaid(page, "Нет соединения с сервером")
-  await call(service, buyer, "/api/p2p/buy", request)
+  await ask(buyer, "POST", "/api/p2p/buy", request)
   await expect(page.getByText(/^Переведите ровно/)).toBeVisible()
   await press(page, "Сделки")
   await expect(page.getByText("Сделка #1")).toBeVisible()
-  expect((await call<P2POverview>(service, buyer, "/api/p2p")).buys).toHaveLength(1)
+  expect((await ask<P2POverview>(buyer, "GET", "/api/p2p")).buys).toHaveLength(1)
 })
 
-test("a question about one deal doesn't stay over another that a notice leads to", async ({ person, service }) => {
+test("a question about one deal doesn't stay over another that a notice leads to", async ({ person }) => {
   const [seller, buyer] = [await person("Вера"), await person("Борис")]
   const { page } = buyer
-  const request = await list(service, seller)
-  for (let count = 0; count < 2; count++) await call(service, buyer, "/api/p2p/buy", request)
+  const request = await list(seller)
+  for (let count = 0; count < 2; count++) await ask(buyer, "POST", "/api/p2p/buy", request)
   await openDeal(page, 1)
   await press(page, "Отменить сделку")
   await expect(page.getByRole("dialog", { name: "Отменить сделку?" })).toBeVisible()
@@ -168,19 +156,16 @@ test("a question about one deal doesn't stay over another that a notice leads to
   await expect(page.getByRole("dialog")).toBeHidden()
 })
 
-test("who has marked a payment without a network isn't alarmed when the seller was quicker", async ({
-  person,
-  service,
-}) => {
+test("who has marked a payment without a network isn't alarmed when the seller was quicker", async ({ person }) => {
   const [seller, buyer] = [await person("Вера"), await person("Борис")]
   const { page } = buyer
-  await call(service, buyer, "/api/p2p/buy", await list(service, seller))
+  await ask(buyer, "POST", "/api/p2p/buy", await list(seller))
   await openDeal(page, 1)
   await page.route("**/paid", (route) => route.abort())
   await press(page, "Я оплатил")
   await pressIn(page, "Да, перевёл")
   await expect(page.getByText(/^Отмечаем оплату/)).toBeVisible()
-  await call(service, seller, "/api/p2p/orders/1/confirm", {})
+  await ask(seller, "POST", "/api/p2p/orders/1/confirm", {})
   await expect(page.getByText(/10 USDT VLM зачислены на ваш баланс/)).toBeVisible()
   const answers = ["**/paid", "**/api/p2p/orders/1"].map((url) => page.waitForResponse(url))
   await page.unroute("**/paid")
@@ -190,10 +175,10 @@ test("who has marked a payment without a network isn't alarmed when the seller w
   await expect(page.getByText("Сделка #1")).toBeVisible()
 })
 
-test("a moderator whom the two have called decides on what both have shown", async ({ person, browser, service }) => {
+test("a moderator whom the two have called decides on what both have shown", async ({ person, browser }) => {
   const [seller, buyer] = [await person("Вера"), await person("Борис")]
-  await call(service, buyer, "/api/p2p/buy", await list(service, seller))
-  await call(service, buyer, "/api/p2p/orders/1/paid", {})
+  await ask(buyer, "POST", "/api/p2p/buy", await list(seller))
+  await ask(buyer, "POST", "/api/p2p/orders/1/paid", {})
 
   for (const { page } of [seller, buyer]) await openDeal(page, 1)
   for (const [{ page }, text] of [

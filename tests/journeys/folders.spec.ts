@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, signIn, test } from "../harness/page.ts"
 
 const tab = (page: Page, name: string) => page.getByRole("navigation", { name: "Вкладки чатов" }).getByText(name)
@@ -36,7 +37,7 @@ test("folders made on two devices at once are on both", async ({ person, browser
     for (const name of ["Дом", "Работа", "Дача"]) await expect(tab(page, name)).toBeVisible()
   }
 
-  await phone.evaluate(() => dispatchEvent(new CustomEvent("vm:open-join", { detail: "нет-такой" })))
+  await raise(phone, "vm:open-join", "нет-такой")
   await expect(phone.getByText("Ссылка больше не работает")).toBeVisible()
   await phone.keyboard.press("Escape")
   await computer.close()

@@ -1,4 +1,5 @@
 import type { ProductCatalog, ProductRecord } from "../../contract/products.ts"
+import { raise } from "../harness/deeds.ts"
 import { expect, hasSaid, test } from "../harness/page.ts"
 
 const product = (key: string, more?: Partial<ProductRecord>): ProductRecord => ({
@@ -29,8 +30,7 @@ test("products open on top of one another, and what can't be opened says why", a
   await page.route("**/api/products?v=2", (route) => (catalog ? route.fulfill({ json: catalog }) : route.abort()))
   const tab = page.getByRole("navigation").getByRole("button", { name: "Продукты" })
   const title = (name: string) => expect(page.getByRole("heading", { name, level: 1 })).toBeVisible()
-  const open = (key: string) =>
-    page.evaluate((detail) => dispatchEvent(new CustomEvent("vm:open-product", { detail })), key)
+  const open = (key: string) => raise(page, "vm:open-product", key)
 
   // Without the catalogue there is what every service has.
   await tab.click()

@@ -1,4 +1,5 @@
 import type { Page, Route } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, openTab, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true })
@@ -17,7 +18,7 @@ test("a message goes out at its time, a reminder rings, and old messages go by t
   service,
 }) => {
   const [{ page: anna }, { page: boris, user }] = await Promise.all([person("Анна"), person("Борис")])
-  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(anna, "vm:open-handle", user.username)
 
   // The answer is lost: the text stays, and is not scheduled twice.
   await loseAnswer(anna, "**/scheduled")

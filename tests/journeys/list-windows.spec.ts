@@ -1,14 +1,13 @@
 import { join } from "node:path"
 import type { Page } from "playwright/test"
-import { ask } from "../harness/deeds.ts"
+import { ask, raise } from "../harness/deeds.ts"
 import { expect, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true })
 
 /** As a tapped notification does. */
-const openChat = (page: Page, id: number) =>
-  page.evaluate((detail) => window.dispatchEvent(new CustomEvent("vm:open-chat", { detail })), id)
+const openChat = (page: Page, id: number) => raise(page, "vm:open-chat", id)
 
 for (const screen of ["phone", "desktop"] as const) {
   test(`on a ${screen}, a notification shows its chat, and a story that is being made waits`, async ({

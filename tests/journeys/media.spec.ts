@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, signIn, test } from "../harness/page.ts"
 
 const list = (page: Page) => page.getByRole("log", { name: "Сообщения" })
@@ -32,7 +33,7 @@ test("albums, a document, a voice note, a round video and a photo for one view a
   const context = await browser.newContext({ baseURL })
   const first = await context.newPage()
   await signIn(first, anna)
-  await first.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(first, "vm:open-handle", user.username)
   await attach(first, "Галерея", new Array(11).fill(photo))
   await attach(first, "Галерея", ["tests/fakes/clip.mp4"])
   await expect(first.getByText("12 файлов · 2 альбома")).toBeVisible()

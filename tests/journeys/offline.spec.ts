@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 
@@ -20,7 +21,7 @@ test("installed and started without the service, the app has its chats, and what
   const { page: boris, user } = await person("Борис Ли")
   const before = await startBrowser("anna")
   await signIn(before, await newPerson(service.origin, { name: "Анна Соколова" }))
-  await before.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(before, "vm:open-handle", user.username)
   await say(before, "Увидимся в метро")
   await boris.getByText("Анна Соколова").click()
   await expect(list(before).getByTitle("Прочитано")).toBeVisible()

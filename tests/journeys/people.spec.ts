@@ -1,5 +1,5 @@
 import type { Page } from "playwright/test"
-import { say } from "../harness/deeds.ts"
+import { raise, say } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
@@ -92,10 +92,7 @@ test("what is done to a chat: refused, repeated, archived, deleted until the nex
     [boris, "Привет от Бориса"],
     [vera, "Привет от Веры"],
   ] as const) {
-    await page.evaluate(
-      (name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })),
-      people[0].user.username,
-    )
+    await raise(page, "vm:open-handle", people[0].user.username)
     await say(page, text)
     await expect(row(anna, text)).toBeVisible()
   }

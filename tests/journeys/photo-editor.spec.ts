@@ -1,8 +1,9 @@
+import { raise } from "../harness/deeds.ts"
 import { expect, test } from "../harness/page.ts"
 
 test("a photo is cropped, turned, painted and written on with two fingers, and arrives so", async ({ person }) => {
   const [{ page: anna }, { page: boris, user }] = await Promise.all([person("Анна Соколова"), person("Борис Ли")])
-  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(anna, "vm:open-handle", user.username)
   const press = (name: string) => anna.getByRole("button", { name, exact: true }).click()
   await press("Вложение")
   const chooser = anna.waitForEvent("filechooser")

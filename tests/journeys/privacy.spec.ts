@@ -1,10 +1,10 @@
-import { say } from "../harness/deeds.ts"
+import { raise, say } from "../harness/deeds.ts"
 import { expect, hasSaid, loseAnswer, test } from "../harness/page.ts"
 
 test("somebody else can't see what is hidden or write after a complaint, which is made once", async ({ person }) => {
   const [{ page: anna }, { user, page: boris }] = await Promise.all([person("Анна", "desktop"), person("Борис")])
   const goTo = (name: string) => anna.getByRole("navigation", { name: "Разделы" }).getByRole("button", { name }).click()
-  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(anna, "vm:open-handle", user.username)
   await say(anna, "Привет")
   await boris.getByText("Анна").click()
   await say(boris, "Переведи мне денег")

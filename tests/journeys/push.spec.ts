@@ -1,4 +1,5 @@
 import { openPushService, takePushes } from "../fakes/push-service.ts"
+import { raise } from "../harness/deeds.ts"
 import { expect, signIn, test } from "../harness/page.ts"
 import { newPerson } from "../harness/people.ts"
 
@@ -17,7 +18,7 @@ test("a message reaches somebody who has no window of the app open", async ({ pa
   await page.goto("/privacy.html")
 
   const { page: boris } = await person("Борис Ли")
-  await boris.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(boris, "vm:open-handle", user.username)
   await boris.getByRole("textbox", { name: "Сообщение" }).fill("Привет!")
   await boris.keyboard.press("Enter")
   await expect.poll(() => pushes.received).toHaveLength(1)

@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import {
   expect,
   hasSaid,
@@ -128,10 +129,7 @@ test("an open chat is read only when the lock before it is opened", async ({ per
   const [anna, boris] = await Promise.all([person("Анна"), person("Борис")])
   const { page } = anna
   await lockAtOnce(anna)
-  await page.evaluate(
-    (detail) => window.dispatchEvent(new CustomEvent("vm:open-handle", { detail })),
-    boris.user.username,
-  )
+  await raise(page, "vm:open-handle", boris.user.username)
   await expect(page.getByRole("textbox", { name: "Сообщение" })).toBeVisible()
   await lockApp(page)
 

@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, hasSaid, test } from "../harness/page.ts"
 
 test.use({ screens: "stand-ins" })
@@ -19,10 +20,6 @@ async function makeGroups(page: Page, ...names: string[]) {
 }
 
 const myId = (page: Page) => page.evaluate(() => app.getState().user.id)
-
-async function raise(page: Page, name: string, detail?: unknown) {
-  await page.evaluate(([name, detail]) => dispatchEvent(new CustomEvent(name as string, { detail })), [name, detail])
-}
 
 /** The calls are loaded a moment after the chats, or after the lock stands. */
 async function setCall(page: Page, how: "none" | "silent" | "shown") {

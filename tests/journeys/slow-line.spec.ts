@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, signIn, test } from "../harness/page.ts"
 
 /** The code of one screen stays on its way until it is let through. */
@@ -16,8 +17,7 @@ async function holdBack(page: Page, screen: string) {
 
 test("a chat whose screen is still loading can be left", async ({ person }) => {
   const [{ page }, { user }] = [await person("Анна"), await person("Борис")]
-  const openBoris = () =>
-    page.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  const openBoris = () => raise(page, "vm:open-handle", user.username)
   const field = page.getByRole("textbox", { name: "Сообщение" })
   await openBoris()
   await expect(field).toBeVisible()

@@ -1,3 +1,4 @@
+import { raise } from "../harness/deeds.ts"
 import { expect, hasSaid, test } from "../harness/page.ts"
 
 test("stickers go out from the panel; a new pack, with a person cut out of a photo, is added by a friend through its link", async ({
@@ -5,7 +6,7 @@ test("stickers go out from the panel; a new pack, with a person cut out of a pho
 }) => {
   const [{ page: anna }, { page: boris, user }] = await Promise.all([person("Анна Соколова"), person("Борис Ли")])
   await anna.context().grantPermissions(["clipboard-read", "clipboard-write"])
-  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(anna, "vm:open-handle", user.username)
   const press = (page: typeof anna, name: string) => page.getByRole("button", { name, exact: true }).click()
   const openStickers = async (page: typeof anna) => {
     await press(page, "Эмодзи и стикеры")

@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, hasSaid, test } from "../harness/page.ts"
 
 const field = (page: Page) => page.getByRole("textbox", { name: "Сообщение" })
@@ -8,7 +9,7 @@ const button = (page: Page, name: string) => page.getByRole("button", { name, ex
 
 test("a message is translated after one question, and only as long as its text stands", async ({ person }) => {
   const [{ page: anna }, { page: boris, user }] = await Promise.all([person("Анна"), person("Борис")])
-  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(anna, "vm:open-handle", user.username)
   for (const text of ["See you at eight", "Ну хорошо"]) {
     await field(anna).fill(text)
     await field(anna).press("Enter")

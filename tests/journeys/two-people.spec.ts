@@ -1,4 +1,5 @@
 import type { Page } from "playwright/test"
+import { raise } from "../harness/deeds.ts"
 import { expect, test } from "../harness/page.ts"
 
 /** Everything that the page sends, in requests and on the socket. */
@@ -49,7 +50,7 @@ test("two people write to each other, across reloads, a lost network and a resta
   // The socket that stands already is not heard.
   await Promise.all([anna.reload(), boris.reload()])
   await expect(anna.getByRole("heading", { name: "Чаты" })).toBeVisible()
-  await anna.evaluate((name) => dispatchEvent(new CustomEvent("vm:open-handle", { detail: name })), user.username)
+  await raise(anna, "vm:open-handle", user.username)
 
   await say(anna, "Привет, Борис!")
   await say(anna, "Идём завтра в театр?")
