@@ -1,12 +1,10 @@
-import type { PendingLogin } from "@contract/auth.ts"
 import type { User } from "@contract/user.ts"
-import { type CSSProperties, type FormEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
 import { APP_NAME, LOGIN_CAPTCHA, REVIEW_MODE } from "@/core/base/config.ts"
 import { isDesktop, isNative } from "@/core/base/platform.ts"
 import { readKey } from "@/core/base/storage.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
-import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { parseQrLogin } from "@/core/links/qr-login.ts"
 import { hasHumanCheck } from "@/core/native/native.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
@@ -18,16 +16,19 @@ import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { ApprovalBox } from "./entry/approval-box.tsx"
 import css from "./entry/auth.module.css"
 import { CaptchaWidget } from "./entry/captcha-widget.tsx"
+import { type EntryTab, EntryTabs } from "./entry/entry-tabs.tsx"
 import { GetAppLink } from "./entry/get-app-link.tsx"
 import type { HumanProof } from "./entry/human-check-sheet.tsx"
 import { LoginFields } from "./entry/login-fields.tsx"
 import { type EntryForm, RegisterFields } from "./entry/register-fields.tsx"
 import { cleanLogin, cleanUsername, loginError, randomUsername, registerError } from "./entry/register-rules.ts"
-import { type Entry, register, signIn, waitLoginApproval } from "./entry/sign-in.ts"
+import { register, signIn } from "./entry/sign-in.ts"
 import { SiteBar } from "./entry/site-bar.tsx"
+import { useApproval } from "./entry/use-approval.ts"
+import { useEntry } from "./entry/use-entry.ts"
 import { OpenInAppCard } from "./qr/open-in-app-card.tsx"
 import { RecoveryCodeNotice } from "./recovery-code-notice.tsx"
-import { endOnServer, startSession, useOthersSignIn } from "./shared/session-guard.ts"
+import { useOthersSignIn } from "./shared/session-guard.ts"
 
 const HumanCheckSheet = lazyScreen(() => import("./entry/human-check-sheet.tsx").then((m) => m.HumanCheckSheet))
 const QrLoginPanel = lazyScreen(() => import("./qr/qr-login-panel.tsx").then((m) => m.QrLoginPanel))
@@ -36,14 +37,6 @@ const PROOF_MS = 4 * 60_000
 const inApp = hasHumanCheck()
 const onWeb = !inApp && !REVIEW_MODE
 const canRegister = inApp || onWeb
-
-type Tab = "login" | "register" | "qr"
-const TABS = [
-  { key: "login", label: "Вход", shown: true },
-  { key: "register", label: "Регистрация", shown: canRegister },
-  { key: "qr", label: "По QR-коду", shown: !isNative },
-] as const
-const SHOWN_TABS = TABS.filter(({ shown }) => shown)
 
 interface Props {
   notice?: string
@@ -64,7 +57,7 @@ onAccountWipe(() => {
 })
 
 export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClose }: Props) {
-  const [tab, setTab] = useState<Tab>("login")
+  const [tab, setTab] = useState<EntryTab>("login")
   const [qrLink] = useState(() => (/^\/qr\/?$/.test(location.pathname) ? parseQrLogin(location.href) : null))
   const [form, setForm] = useState<EntryForm>(() => ({
     login: "",
@@ -88,19 +81,28 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   const [failure, setFailure] = useState({ error: "" })
   const { error } = failure
   const setError = (text: string) => setFailure({ error: text })
-  const [stage, setStage] = useState<string | null>(null)
-  const [pending, setPending] = useState<PendingLogin | null>(null)
   const [checking, setChecking] = useState(false)
-  const [newCode, setNewCode] = useState<Entry | null>(null)
-
-  const liveTrust = useRef(trust)
-  liveTrust.current = trust
-  const wait = useRef({ stop: new AbortController(), switching: false })
   const proof = useRef<{ human: HumanProof; at: number } | null>(null)
   /** The error, or the box that asks to allow the sign-in elsewhere. */
   const news = useRef<HTMLDivElement>(null)
-  const isMounted = useMounted()
   const [once] = useState(() => (onClose && left?.once) || oneEffect())
+  const { pending, wait, giveUp } = useApproval(trust)
+  const { stage, setStage, newCode, enter, codeKept } = useEntry({
+    onAuth: (user) => {
+      left = undefined
+      onAuth(user)
+    },
+    onError: (problem) => {
+      // The browser's own errors have a number there.
+      const code = String((problem as { code?: unknown }).code ?? "")
+      if (code.startsWith("HUMAN_")) proof.current = null
+      if (code === "CAPTCHA_REQUIRED") setCaptchaAsked(true)
+      if (withCaptcha || code === "CAPTCHA_REQUIRED") setCaptchaRun((n) => n + 1)
+      // The account is there, only its session did not begin: what is left is to sign in.
+      if (newCode) setTab("login")
+      setError(problem.message)
+    },
+  })
 
   const busy = stage !== null
   const withCaptcha = tab === "register" ? onWeb : captchaAsked || LOGIN_CAPTCHA
@@ -108,13 +110,6 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   const leavable = !newCode && (!busy || pending !== null)
   const isSigningIn = busy && tab === "login"
   useOthersSignIn(leavable && !form.login && !form.password && !form.displayName)
-  useEffect(() => {
-    if (!newCode) return
-    // The session is there, but nothing of it is stored yet: left now, it would be a device that nobody has.
-    const end = ({ persisted }: PageTransitionEvent) => persisted || endOnServer(newCode.reply.refresh_token)
-    window.addEventListener("pagehide", end)
-    return () => window.removeEventListener("pagehide", end)
-  }, [newCode])
   useDismiss(LEVELS.screen, () => leavable && onBack?.(), onBack !== undefined)
   const change = (patch: Partial<EntryForm>) => setForm((old) => ({ ...old, ...patch }))
 
@@ -130,66 +125,8 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
       .catch(() => {})
   }, [])
 
-  useEffect(() => () => wait.current.stop.abort(), [])
-
-  const finish = async ({ reply, identity }: Entry) => {
-    await startSession(reply, identity)
-    left = undefined
-    onAuth(reply.user)
-  }
-
-  /** Shows a new recovery code first: the session begins only when the person has kept it. */
-  const finishAuth = async (entry: Entry) => {
-    if (entry.reply.recovery_code && entry !== newCode) setNewCode(entry)
-    else await finish(entry)
-  }
-
-  const onPending = async (answer: PendingLogin) => {
-    const stop = new AbortController()
-    wait.current = { stop, switching: false }
-    setPending(answer)
-    setStage("Ждём подтверждения…")
-    try {
-      return await waitLoginApproval(answer, { trust: () => liveTrust.current, signal: stop.signal })
-    } finally {
-      setPending(null)
-    }
-  }
-
-  const stopWaiting = (switching: boolean) => {
-    wait.current.switching = switching
-    wait.current.stop.abort(new Error("Вход отменён"))
-  }
-
-  const run = async (job: () => Promise<Entry>) => {
-    setError("")
-    setStage("")
-    try {
-      const entry = await job()
-      if (isMounted()) await finishAuth(entry)
-      // Whoever closed the layer meanwhile didn't want it any more.
-      else endOnServer(entry.reply.refresh_token)
-    } catch (problem) {
-      const { message } = problem as Error
-      // The browser's own errors have a number there.
-      const code = String((problem as { code?: unknown }).code ?? "")
-      if (code.startsWith("HUMAN_")) proof.current = null
-      if (code === "CAPTCHA_REQUIRED") setCaptchaAsked(true)
-      if (withCaptcha || code === "CAPTCHA_REQUIRED") setCaptchaRun((n) => n + 1)
-      // The account is there, only its session did not begin: what is left is to sign in.
-      if (newCode) {
-        setNewCode(null)
-        switchTo("login")
-      }
-      if (wait.current.switching) wait.current.switching = false
-      else setError(message)
-    } finally {
-      setStage(null)
-    }
-  }
-
   const registerAccount = (human?: HumanProof) =>
-    run(() =>
+    enter(() =>
       register(
         { ...form, login: cleanLogin(form.login), username: cleanUsername(form.username) },
         { once, human, captcha: onWeb ? captcha : undefined, onStage: setStage },
@@ -209,8 +146,17 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
     setError(broken || "")
     if (broken) return
     if (tab === "login")
-      await run(() =>
-        signIn({ once, login, password: form.password, recoveryCode, captcha, trust, onStage: setStage, onPending }),
+      await enter(() =>
+        signIn({
+          once,
+          login,
+          password: form.password,
+          recoveryCode,
+          captcha,
+          trust,
+          onStage: setStage,
+          onPending: wait,
+        }),
       )
     else if (onWeb) await registerAccount()
     else if (proof.current && Date.now() - proof.current.at <= PROOF_MS) await registerAccount(proof.current.human)
@@ -223,7 +169,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
     void registerAccount(human)
   }
 
-  const switchTo = (next: Tab) => {
+  const switchTo = (next: EntryTab) => {
     setTab(next)
     setError("")
   }
@@ -231,39 +177,13 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
     if (initialTab) setTab(canRegister ? initialTab : "login")
   }, [initialTab])
 
-  const tabs = (
-    <>
-      {SHOWN_TABS.length > 1 && (
-        <div className={css.tabs} role="tablist" style={{ "--tabs": SHOWN_TABS.length } as CSSProperties}>
-          {SHOWN_TABS.map(({ key, label }) => (
-            <button
-              key={key}
-              type="button"
-              role="tab"
-              aria-selected={tab === key}
-              disabled={busy}
-              onClick={() => switchTo(key)}
-            >
-              {label}
-            </button>
-          ))}
-        </div>
-      )}
-      {!canRegister && (
-        <p className={css.hint}>
-          Новый аккаунт в этой сборке создаётся в приложении: там короткая проверка «вы человек». Поставьте приложение,
-          зарегистрируйтесь — и входите здесь тем же логином и паролем.
-        </p>
-      )}
-    </>
-  )
-
+  const tabs = <EntryTabs tab={tab} canRegister={canRegister} disabled={busy} onTab={switchTo} />
   const content = newCode ? (
     <RecoveryCodeNotice
       code={newCode.reply.recovery_code ?? ""}
       emailStatus={newCode.reply.email_status}
       onDone={() => {
-        if (!busy) void run(() => Promise.resolve(newCode))
+        if (!busy) void codeKept()
       }}
     />
   ) : checking ? (
@@ -302,10 +222,10 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
                 trust={trust}
                 onTrust={setTrust}
                 onUseCode={() => {
-                  stopWaiting(true)
+                  giveUp("")
                   setWithCode(true)
                 }}
-                onCancel={() => stopWaiting(false)}
+                onCancel={() => giveUp("Вход отменён")}
               />
             )}
           </div>

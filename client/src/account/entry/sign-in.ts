@@ -63,6 +63,7 @@ export async function signIn(form: SignIn): Promise<Entry> {
   const answer = await once([login, password, recoveryCode, trust], (idemKey) =>
     post<AuthReply | PendingLogin>("/api/auth/login", request, idemKey),
   )
+  if ("pending" in answer) onStage("Ждём подтверждения…")
   const reply = "pending" in answer ? await onPending(answer) : answer
   if (reply.trust_token) setTrustToken(reply.user.id, reply.trust_token)
   onStage("Восстанавливаем ключи…")

@@ -1,7 +1,8 @@
 import css from "./auth.module.css"
+import type { EntryTab } from "./entry-tabs.tsx"
 
 interface Props {
-  tab?: "login" | "register" | "qr"
+  tab?: EntryTab
   canRegister?: boolean
   disabled?: boolean
   onTab: (tab: "login" | "register") => void
