@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react"
+import { useEffect, useEffectEvent, useRef } from "react"
 import { sleep } from "@/core/base/async.ts"
 import { CAPTCHA_SCRIPT, CAPTCHA_SITE_KEY } from "@/core/base/config.ts"
 import css from "./auth.module.css"
@@ -39,13 +39,12 @@ function loadCaptcha(): Promise<void> {
  */
 export function CaptchaWidget({ onToken }: { onToken: (token: string) => void }) {
   const place = useRef<HTMLDivElement>(null)
-  const current = useRef(onToken)
-  current.current = onToken
+  const tell = useEffectEvent(onToken)
 
   useEffect(() => {
     let id: string | undefined
     let gone = false
-    const clear = () => current.current("")
+    const clear = () => tell("")
     const show = async () => {
       // Without the widget the form can't be sent, and nothing on the page would ask for it again.
       while (
@@ -59,7 +58,7 @@ export function CaptchaWidget({ onToken }: { onToken: (token: string) => void })
       if (gone || !place.current) return
       id = window.turnstile?.render(place.current, {
         sitekey: CAPTCHA_SITE_KEY,
-        callback: (token: string) => current.current(token),
+        callback: (token: string) => tell(token),
         "expired-callback": clear,
         "error-callback": clear,
         theme: document.documentElement.dataset.theme === "light" ? "light" : "dark",

@@ -1,5 +1,5 @@
 import type { HumanChallenge, RegisterRequest } from "@contract/auth.ts"
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useEffectEvent, useRef, useState } from "react"
 import { isIOS } from "@/core/base/platform.ts"
 import { cancelHumanCheck, finishHumanCheck, startHumanCheck } from "@/core/native/native.ts"
 import { api } from "@/core/net/api.ts"
@@ -50,8 +50,7 @@ export function HumanCheckSheet({ onDone, onCancel }: Props) {
   const [target, setTarget] = useState<HumanChallenge["target"] | null>(null)
   const [run, setRun] = useState(0)
   const field = useRef<HTMLDivElement>(null)
-  const finish = useRef(onDone)
-  finish.current = onDone
+  const finish = useEffectEvent(onDone)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another run is another game
   useEffect(() => {
@@ -81,7 +80,7 @@ export function HumanCheckSheet({ onDone, onCancel }: Props) {
       setPhase("done")
       try {
         const result = await finishHumanCheck()
-        timer = setTimeout(() => finish.current({ ...result, challenge }), 450)
+        timer = setTimeout(() => finish({ ...result, challenge }), 450)
         if (closed) clearTimeout(timer)
       } catch (problem) {
         fail(explain(problem, "Не удалось подписать результат"))

@@ -1,5 +1,5 @@
 import type { User } from "@contract/user.ts"
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useEffectEvent, useState } from "react"
 import { APP_NAME } from "@/core/base/config.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { fmtLoginCode } from "@/core/links/qr-login.ts"
@@ -56,8 +56,7 @@ interface OfferProps extends Props {
 function OfferView({ offer, onAuth, children: renew }: OfferProps) {
   const [seen, setSeen] = useState(false)
   const [problem, setProblem] = useState("")
-  const told = useRef(onAuth)
-  told.current = onAuth
+  const tell = useEffectEvent(onAuth)
 
   useEffect(() => {
     const wait = new AbortController()
@@ -69,7 +68,7 @@ function OfferView({ offer, onAuth, children: renew }: OfferProps) {
         return openIdentity(offer, approval)
       })
       await startSession(approval, identity)
-      told.current(approval.user)
+      tell(approval.user)
     }
     run().catch((error: Error) => signal.aborted || setProblem(error.message))
     return () => wait.abort()

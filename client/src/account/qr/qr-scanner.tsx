@@ -1,5 +1,5 @@
 import { decodeQR } from "qr/decode.js"
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useEffectEvent, useRef, useState } from "react"
 import { parseQrLogin, type QrLogin } from "@/core/links/qr-login.ts"
 import css from "./qr-scanner.module.css"
 
@@ -29,8 +29,7 @@ interface Props {
 export function QrScanner({ onCode }: Props) {
   const video = useRef<HTMLVideoElement>(null)
   const [hint, setHint] = useState("Наведите камеру на QR-код")
-  const tell = useRef(onCode)
-  tell.current = onCode
+  const tell = useEffectEvent(onCode)
 
   useEffect(() => {
     const canvas = document.createElement("canvas")
@@ -44,7 +43,7 @@ export function QrScanner({ onCode }: Props) {
       if (text && (text !== last.text || Date.now() - last.at > SAME_AGAIN_MS)) {
         last = { text, at: Date.now() }
         const login = parseQrLogin(text)
-        if (login) tell.current(login)
+        if (login) tell(login)
         else setHint("Это не код входа Vellomirk")
       }
       timer = setTimeout(scan, 250)
@@ -60,7 +59,7 @@ export function QrScanner({ onCode }: Props) {
       await video.current.play()
       if (wanted) timer = setTimeout(scan, 300)
     }
-    start().catch(() => wanted && tell.current(null))
+    start().catch(() => wanted && tell(null))
     return () => {
       wanted = false
       clearTimeout(timer)

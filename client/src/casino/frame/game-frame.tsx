@@ -1,5 +1,5 @@
 import type { CasinoBonus, CasinoBonusState, CasinoGame, GameFrameMessage, GameSession } from "@contract/casino.ts"
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useEffectEvent, useRef, useState } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useFrameGuard } from "@/core/native/desktop.ts"
 import { lockOrientation } from "@/core/native/screen.ts"
@@ -74,7 +74,7 @@ export function GameFrame({ game, mode = "real", onClose, onSwitchReal, onNeedCo
     if (!over.current) onSwitchReal?.(game, close())
   }
 
-  const hear = (message: GameFrameMessage) => {
+  const hear = useEffectEvent((message: GameFrameMessage) => {
     if (over.current) return
     switch (message.type) {
       case "vellomirk:exit":
@@ -92,40 +92,34 @@ export function GameFrame({ game, mode = "real", onClose, onSwitchReal, onNeedCo
         leave()
         needVlm(null, { need: Math.max(0, Number(message.needMinor) || 0) / 100 })
     }
-  }
-
-  const current = useRef({ hear, close, onNeedConsent })
-  current.current = { hear, close, onNeedConsent }
-
+  })
   useEffect(() => {
     const onMessage = ({ source, data }: MessageEvent) => {
-      if (source && source === frame.current?.contentWindow && data) current.current.hear(data)
+      if (source && source === frame.current?.contentWindow && data) hear(data)
     }
     window.addEventListener("message", onMessage)
     return () => window.removeEventListener("message", onMessage)
   }, [])
 
+  const refused = useEffectEvent(({ code, message }: ApiError) => {
+    if (over.current) return
+    if (code === "CONSENT_REQUIRED" && onNeedConsent) {
+      over.current = true
+      return onNeedConsent()
+    }
+    setError(message)
+    toast(message, "error")
+  })
   // biome-ignore lint/correctness/useExhaustiveDependencies: another game or mode is another frame
   useEffect(() => {
-    launchGame(game, mode).then(
-      (next) => {
-        // Left before it began: nobody else would close it.
-        if (over.current) return void closeGame(next.session_id)
-        sessionId.current = next.session_id
-        setSession(next)
-      },
-      ({ code, message }: ApiError) => {
-        if (over.current) return
-        if (code === "CONSENT_REQUIRED" && current.current.onNeedConsent) {
-          over.current = true
-          return current.current.onNeedConsent()
-        }
-        setError(message)
-        toast(message, "error")
-      },
-    )
+    launchGame(game, mode).then((next) => {
+      // Left before it began: nobody else would close it.
+      if (over.current) return void closeGame(next.session_id)
+      sessionId.current = next.session_id
+      setSession(next)
+    }, refused)
     return () => {
-      if (!over.current) void current.current.close()
+      if (!over.current) void close()
     }
   }, [])
 

@@ -1,5 +1,5 @@
 import type { AdReply, ServedAd } from "@contract/ads.ts"
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useEffectEvent, useState } from "react"
 import { sleep } from "@/core/base/async.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { api } from "@/core/net/api.ts"
@@ -42,8 +42,7 @@ interface Props {
 /** Shows an advertisement in a window, at most once a day. */
 export function PopupAdScheduler({ blocked, resting, review = false }: Props) {
   const [ad, setAd] = useState<ServedAd | null>(null)
-  const isResting = useRef(resting)
-  isResting.current = resting
+  const isResting = useEffectEvent(() => resting)
 
   useEffect(() => {
     if (blocked) return
@@ -52,14 +51,14 @@ export function PopupAdScheduler({ blocked, resting, review = false }: Props) {
     const offer = async () => {
       if (readKey(DAY_KEY) === today()) return
       await sleep(FIRST_MS, signal)
-      await untilUndisturbed(() => isResting.current, signal)
+      await untilUndisturbed(isResting, signal)
       // Another tab may have been quicker.
       if (readKey(DAY_KEY) === today()) return
       writeKey(DAY_KEY, today())
       const { ad } = await api<AdReply>("/api/ads/popup", { signal })
       if (!ad) return
       // The answer takes its time: whoever has begun to type since is not interrupted.
-      await untilUndisturbed(() => isResting.current, signal)
+      await untilUndisturbed(isResting, signal)
       setAd(ad)
     }
     offer().catch(() => {})

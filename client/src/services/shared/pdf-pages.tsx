@@ -1,7 +1,7 @@
 import type { PDFDocumentLoadingTask, PDFPageProxy } from "pdfjs-dist"
 import * as pdf from "pdfjs-dist/legacy/build/pdf.mjs"
 import PdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs?worker"
-import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { type CSSProperties, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react"
 import { useNearby } from "@/core/hooks/use-nearby.ts"
 import { Empty, Spinner } from "@/core/ui/kit.ts"
 import css from "./pdf-pages.module.css"
@@ -105,8 +105,7 @@ export function PdfPages({ blob, zoom }: Props) {
 function Page({ page, zoom, onFail }: { page: PDFPageProxy; zoom: number; onFail: () => void }) {
   const box = useRef<HTMLDivElement>(null)
   const isNear = useNearby(box, 300, `.${css.list}`)
-  const fail = useRef(onFail)
-  fail.current = onFail
+  const fail = useEffectEvent(onFail)
   const { width, height } = page.getViewport({ scale: 1 })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the zoom changes the width of the box
@@ -126,7 +125,7 @@ function Page({ page, zoom, onFail }: { page: PDFPageProxy; zoom: number; onFail
     task.promise.then(
       // The coarser one stays until then.
       () => sheet.replaceChildren(canvas),
-      (error) => error instanceof pdf.RenderingCancelledException || fail.current(),
+      (error) => error instanceof pdf.RenderingCancelledException || fail(),
     )
     return () => task.cancel()
   }, [isNear, zoom, page, width, height])

@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useRef, useState } from "react"
+import { useEffect, useEffectEvent, useReducer, useRef, useState } from "react"
 import { useMessageMedia } from "@/conversation/shared/use-message-media.ts"
 import { useNearby } from "@/core/hooks/use-nearby.ts"
 import { cls } from "@/core/ui/cls.ts"
@@ -32,14 +32,14 @@ export function MediaTile({ message, chatKey, onResolved, onOpen }: Props) {
   // Who presses waits for it: it goes before what is only seen.
   const { url, err } = useMessageMedia(message, chatKey, attempt, isEnabled, isVideo ? undefined : frame)
 
-  const current = useRef({ message, onResolved, onOpen })
-  current.current = { message, onResolved, onOpen }
+  const tellResolved = useEffectEvent(onResolved)
+  const open = useEffectEvent(() => onOpen(message))
   useEffect(() => {
     if (!url) return
-    current.current.onResolved(id)
+    tellResolved(id)
     if (!isWaiting) return
     setWaiting(false)
-    current.current.onOpen(current.current.message)
+    open()
   }, [id, url, isWaiting])
   useEffect(() => {
     // Only a new failure: the one that is still there at the next press must not end its wait.

@@ -1,5 +1,5 @@
 import type { AdminRightsReply, Chat, ChatMember } from "@contract/chat.ts"
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useEffectEvent, useState } from "react"
 import { ADMIN_RIGHTS, hasAdminRight, ROLE_LABELS } from "@/conversation/shared/chat-rights.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -149,12 +149,11 @@ function AdminRightsSheet({ chat, member, onClose }: Props) {
   const toast = useToast()
   const path = `/api/groups/${chat.id}/admins/${member.id}/rights`
   const { data, error, setData } = useLoad((signal) => api<AdminRightsReply>(path, { signal }), [path])
-  const close = useRef(onClose)
-  close.current = onClose
+  const close = useEffectEvent(onClose)
   useEffect(() => {
     if (!error) return
     toast(error.message, "error")
-    close.current()
+    close()
   }, [error, toast])
   return (
     <Sheet open title="Права администратора" onClose={onClose}>

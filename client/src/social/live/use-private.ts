@@ -1,5 +1,5 @@
 import type { LivePrivate } from "@contract/broadcasts.ts"
-import { useCallback, useEffect, useRef, useState } from "react"
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { onThisClock } from "./live-protocol.ts"
 
@@ -9,8 +9,7 @@ export function usePrivate(chatId: number, onEnded: (over: LivePrivate, reason: 
   const [talk, setTalk] = useState<LivePrivate | null>(null)
   /** What was told or asked last counts: a slower answer to an older question must not undo it. */
   const latest = useRef(0)
-  const ended = useRef(onEnded)
-  ended.current = onEnded
+  const tellEnd = useEffectEvent(onEnded)
 
   useEffect(
     () =>
@@ -18,7 +17,7 @@ export function usePrivate(chatId: number, onEnded: (over: LivePrivate, reason: 
         if (next.chat_id !== chatId) return
         latest.current++
         setTalk(action === "ended" ? null : onThisClock(next))
-        if (action === "ended") ended.current(next, reason)
+        if (action === "ended") tellEnd(next, reason)
       }),
     [app, chatId],
   )

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useEffectEvent, useRef, useState } from "react"
 import { stopTracks } from "@/core/media/cameras.ts"
 import { pickMime } from "@/core/media/recorder-mime.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
@@ -52,9 +52,8 @@ export function useViewerCamera(chatId: number) {
     if (previewRef.current) previewRef.current.srcObject = stream
   }, [stream])
 
-  const last = useRef(stop)
-  last.current = stop
-  useEffect(() => () => last.current(), [])
+  const stopAtLast = useEffectEvent(stop)
+  useEffect(() => () => stopAtLast(), [])
 
   return { on: stream !== null, start, stop, previewRef }
 }

@@ -1,5 +1,5 @@
 import type { RubDeposit, RubDepositReply } from "@contract/deposits.ts"
-import { useEffect, useMemo, useRef } from "react"
+import { useEffect, useEffectEvent, useMemo } from "react"
 import { serverMs } from "@/core/base/dates.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
@@ -25,11 +25,10 @@ export function useDeposit(
     },
   )
   const deposit = data ?? initial
-  const changed = useRef(onChange)
-  changed.current = onChange
+  const tellChange = useEffectEvent(() => onChange?.())
   const state = [deposit.status, deposit.stage, Boolean(deposit.pay_url)].join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever it changes
-  useEffect(() => changed.current?.(), [state])
+  useEffect(() => tellChange(), [state])
   const until = useMemo(() => lapsesAt(deposit), [deposit])
   return { deposit, until, setDeposit: setData, reload }
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from "react"
+import { type ReactNode, useEffectEvent, useLayoutEffect, useRef } from "react"
 import { Icon } from "@/core/ui/kit.ts"
 import css from "./pin-pad.module.css"
 
@@ -18,8 +18,8 @@ interface Props {
 /** Title, dots and number keys; the keys of a keyboard do the same. */
 export function PinPad({ title, error, length, filled, shake = false, left, onDigit, onErase }: Props) {
   const root = useRef<HTMLDivElement>(null)
-  const press = useRef({ onDigit, onErase })
-  press.current = { onDigit, onErase }
+  const typeDigit = useEffectEvent(onDigit)
+  const erase = useEffectEvent(onErase)
 
   // Whoever sees the pad types at once: none of the digits may be lost.
   useLayoutEffect(() => {
@@ -27,8 +27,8 @@ export function PinPad({ title, error, length, filled, shake = false, left, onDi
       if (event.ctrlKey || event.metaKey || event.altKey) return
       // A pad in the settings stays mounted behind the app lock: digits typed there belong to the lock alone.
       if (!root.current?.getClientRects().length) return
-      if (/^\d$/.test(event.key)) press.current.onDigit(event.key)
-      else if (event.key === "Backspace") press.current.onErase()
+      if (/^\d$/.test(event.key)) typeDigit(event.key)
+      else if (event.key === "Backspace") erase()
     }
     window.addEventListener("keydown", onKey)
     return () => window.removeEventListener("keydown", onKey)

@@ -1,5 +1,5 @@
 import type { WebAppInitReply } from "@contract/bots.ts"
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useEffectEvent, useRef, useState } from "react"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
@@ -114,7 +114,7 @@ function OpenWebApp({ bot, url, startParam, title = bot.name, onClose }: Props) 
     send("popup_closed", { button_id })
   }
 
-  const answer = ({ eventType, eventData }: WebAppEvent) => {
+  const answer = useEffectEvent(({ eventType, eventData }: WebAppEvent) => {
     const plain = plainAnswer(eventType, eventData)
     if (plain) send(...plain)
     switch (eventType) {
@@ -157,17 +157,14 @@ function OpenWebApp({ bot, url, startParam, title = bot.name, onClose }: Props) 
           popupOf(eventData),
         )
     }
-  }
-
-  const current = useRef({ answer, tellSize })
-  current.current = { answer, tellSize }
+  })
+  const onResize = useEffectEvent(tellSize)
   useEffect(() => {
     const onMessage = ({ source, data }: MessageEvent) => {
       if (!source || source !== frame.current?.contentWindow) return
       const event = readEvent(data)
-      if (event) current.current.answer(event)
+      if (event) answer(event)
     }
-    const onResize = () => current.current.tellSize()
     window.addEventListener("message", onMessage)
     window.addEventListener("resize", onResize)
     return () => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react"
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react"
 import { desktopBridge } from "@/core/base/platform.ts"
 import { writeKey } from "@/core/base/storage.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
@@ -157,13 +157,12 @@ function AndroidSheet({ update, onClose }: Props<AndroidUpdate>) {
     }
   }
 
-  const current = useRef(download)
-  current.current = download
+  const goOn = useEffectEvent(download)
   useEffect(() => {
     if (step !== "allow") return
     const look = async () => {
       if (document.visibilityState !== "visible") return
-      if ((await mayInstall()) && isMounted()) await current.current()
+      if ((await mayInstall()) && isMounted()) await goOn()
     }
     document.addEventListener("visibilitychange", look)
     return () => document.removeEventListener("visibilitychange", look)
