@@ -1,10 +1,10 @@
 import type { Chat } from "@contract/chat.ts"
 import { Avatar, Icon } from "@/core/ui/kit.ts"
 import css from "./shared/photo-picker.module.css"
-import { PhotoPicker } from "./shared/photo-picker.tsx"
+import { PhotoPicker, type PickedPhoto } from "./shared/photo-picker.tsx"
 
 /** What saving will do with the photo: nothing, by default. */
-export type PhotoChange = File | "remove" | null
+export type PhotoChange = PickedPhoto | "remove" | null
 
 interface Props {
   chat: Pick<Chat, "name" | "avatar">

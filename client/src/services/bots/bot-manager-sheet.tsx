@@ -8,6 +8,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Empty, Sheet, Waiting } from "@/core/ui/kit.ts"
+import type { PickedPhoto } from "@/social/shared/photo-picker.tsx"
 import { BotSettings } from "./bot-settings.tsx"
 import css from "./bots.module.css"
 import { CopyId } from "./copy-box.tsx"
@@ -24,7 +25,7 @@ export function BotManagerSheet({ onClose, onOpenChat }: Props) {
   const createDirect = useApp((app) => app.createDirect)
   const { data, error, reload } = useLoad((signal) => api<BotPlatformInfo>("/api/bots", { signal }), [])
   const [making, setMaking] = useState<"new" | "telegram" | null>(null)
-  const [photo, setPhoto] = useState<File | null>(null)
+  const [photo, setPhoto] = useState<PickedPhoto | null>(null)
   const [token, setToken] = useState<NewToken | null>(null)
   const [telegramToken, setTelegramToken] = useState("")
   const [imported, setImported] = useState<Imported | null>(null)

@@ -69,7 +69,10 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
             title="Сменить фото"
             photo={null}
             size={72}
-            onPick={(photo) => void changePhoto(() => sendBotPhoto(bot.id, photo), "Фото обновлено")}
+            onPick={(photo) => {
+              const send = (small: File) => changePhoto(() => sendBotPhoto(bot.id, small), "Фото обновлено")
+              photo?.then(send, () => {})
+            }}
             caption={
               <>
                 <Icon name="camera" size={16} />

@@ -6,7 +6,7 @@ import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
-import { PhotoPicker } from "@/social/shared/photo-picker.tsx"
+import { PhotoPicker, type PickedPhoto } from "@/social/shared/photo-picker.tsx"
 import css from "./bots.module.css"
 import { CopyBox } from "./copy-box.tsx"
 import { methodUrl, nodeLine, originOf, pythonLine } from "./snippets.ts"
@@ -20,8 +20,8 @@ export interface NewToken {
 interface Props {
   /** Outlives the sheet: closed after a lost answer and opened again, it still makes one bot. */
   once: ReturnType<typeof useOneEffect>
-  photo: File | null
-  onPhoto: (photo: File) => void
+  photo: PickedPhoto | null
+  onPhoto: (photo: PickedPhoto | null) => void
   onClose: () => void
   onCreated: (token: NewToken) => void
 }
@@ -39,13 +39,14 @@ export function CreateBotSheet({ once, photo, onPhoto, onClose, onCreated }: Pro
   const form = { name: "", username: "", about: "", ...typed }
   const name = form.name.trim()
   const [create, busy] = useAction(async () => {
+    const small = await photo
     const body = { username: form.username.trim(), name, about: form.about.trim() || undefined }
     const { bot, token } = await once(body, (idemKey) =>
       api<BotCreatedReply>("/api/bots", { method: "POST", body, idemKey }),
     )
     drop(form)
-    if (photo) {
-      await sendBotPhoto(bot.id, photo).catch(({ message }: Error) =>
+    if (small) {
+      await sendBotPhoto(bot.id, small).catch(({ message }: Error) =>
         toast(`Бот создан, но фото не загрузилось (${message}) — поставьте его в настройках`, "error"),
       )
     }

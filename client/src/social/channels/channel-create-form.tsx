@@ -10,7 +10,7 @@ import { oneEffect } from "@/core/net/one-effect.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Toggle, useToast } from "@/core/ui/kit.ts"
-import { PhotoPicker } from "../shared/photo-picker.tsx"
+import { PhotoPicker, type PickedPhoto } from "../shared/photo-picker.tsx"
 import { useCategories } from "./categories.ts"
 import { CategoryField, UsernameField } from "./channel-fields.tsx"
 import css from "./channels.module.css"
@@ -26,7 +26,7 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
   const app = useAppStore()
   const toast = useToast()
   const isMounted = useMounted()
-  const [photo, setPhoto] = useState<File | null>(null)
+  const [photo, setPhoto] = useState<PickedPhoto | null>(null)
   const [name, setName] = useDraft("channel_name")
   const [about, setAbout] = useDraft("channel_about")
   const [username, setUsername] = useDraft("channel_username")
@@ -34,7 +34,7 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
   const [adult, setAdult] = useState(false)
 
   /** The channel is there: a photo that doesn't arrive must not lead to a second one. */
-  const withPhoto = async (chat: Chat) => {
+  const withPhoto = async (chat: Chat, photo: File | null) => {
     if (!photo) return chat
     const formData = new FormData()
     formData.set("avatar", photo)
@@ -47,6 +47,7 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
     }
   }
   const [create, busy] = useAction(async () => {
+    const small = await photo
     const body = {
       name: name.trim(),
       about: about.trim() || undefined,
@@ -59,7 +60,7 @@ export function ChannelCreateForm({ onCreated }: { onCreated: (chat: Chat) => vo
     if (adult && !REVIEW_MODE) {
       toast("Канал создан и отправлен на проверку 18+ — модератор напишет вам в чате «Модерация Vellomirk»", "success")
     }
-    const made = await withPhoto(chat)
+    const made = await withPhoto(chat, small)
     for (const empty of [setName, setAbout, setUsername]) empty("")
     app.getState().setChats((chats) => putChat(chats, made))
     // Whoever has gone on to another chat must not write into this one.

@@ -37,7 +37,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
     const formData = new FormData()
     for (const [name, value] of changesSince(start, chat, form, isOwner)) formData.set(name, value)
     if (photo === "remove") formData.set("remove_avatar", "true")
-    else if (photo) formData.set("avatar", photo)
+    else if (photo) formData.set("avatar", await photo)
     await app.getState().showAnswer(api<ChatReply>(path, { method: "PATCH", formData }))
     toast("Сохранено", "success")
     if (isMounted()) onDone()

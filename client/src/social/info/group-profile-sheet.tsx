@@ -20,7 +20,7 @@ export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () =
     if (!text.name) throw new Error("Введите название")
     if (photo && photo !== "remove") {
       const formData = new FormData()
-      for (const [key, value] of Object.entries({ ...text, avatar: photo })) formData.set(key, value)
+      for (const [key, value] of Object.entries({ ...text, avatar: await photo })) formData.set(key, value)
       await change("", { method: "PATCH", formData })
     } else await change("", { method: "PATCH", body: { ...text, ...(photo && { remove_avatar: true }) } })
     toast("Сохранено", "success")

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react"
 import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Avatar, Empty, Icon, LoadError, Row, SearchField, Sheet, Spinner, Waiting } from "@/core/ui/kit.ts"
-import { PhotoPicker } from "../shared/photo-picker.tsx"
+import { PhotoPicker, type PickedPhoto } from "../shared/photo-picker.tsx"
 import { useFoundPeople } from "../shared/use-found-people.ts"
 import foot from "../sheet-footer.module.css"
 import { AddContactSheet } from "./add-contact-sheet.tsx"
@@ -49,9 +49,9 @@ function Picker(props: PeoplePickerProps) {
   const [text, setText] = useState("")
   const [chosen, setChosen] = useState<User[]>([])
   const [name, setName] = useState("")
-  const [photo, setPhoto] = useState<File | null>(null)
+  const [photo, setPhoto] = useState<PickedPhoto | null>(null)
   const found = useFoundPeople(text, { people: remote, bots: withBots })
-  const [answer, busy] = useAction(async (people: User[]) => onDone(people, name.trim(), photo))
+  const [answer, busy] = useAction(async (people: User[]) => onDone(people, name.trim(), await photo))
 
   const query = plainName(text).toLowerCase()
   const fits = (value: string) => value.toLowerCase().includes(query)
