@@ -17,6 +17,7 @@ import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
+import { useSettled } from "@/core/ui/use-settled.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
@@ -163,6 +164,7 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone, onChan
       </div>
       {steps[step]}
       {faults[step] && <p className="notice">{faults[step]}</p>}
+      {isLast && plan.lacking > 0 && <p className="notice">Не хватает {fmtCoin(plan.lacking)} — пополните кошелёк.</p>}
       {isLast && !sending && <Unanswered path={PATH} body={payment} />}
       <div className={css.way}>
         {step > 0 && (
@@ -170,14 +172,28 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone, onChan
             Назад
           </button>
         )}
-        <button type="submit" className="btn primary" disabled={isLast ? sending || !isReady : Boolean(faults[step])}>
-          {!isLast
-            ? "Дальше"
-            : sending
+        {isLast ? (
+          <LastButton disabled={sending || !isReady}>
+            {sending
               ? "Отправляем…"
               : `${cfg.auto_approve ? "Запустить" : "Отправить на проверку"} · заморозить ${fmtCoin(plan.budget)}`}
-        </button>
+          </LastButton>
+        ) : (
+          <button type="submit" className="btn primary" disabled={Boolean(faults[step])}>
+            Дальше
+          </button>
+        )}
       </div>
     </form>
+  )
+}
+
+/** It comes where "Дальше" was: the second press of a double click must not pay. */
+function LastButton({ disabled, children }: { disabled: boolean; children: ReactNode }) {
+  const settled = useSettled()
+  return (
+    <button type="submit" className="btn primary" disabled={disabled || !settled}>
+      {children}
+    </button>
   )
 }
