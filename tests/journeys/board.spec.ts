@@ -72,9 +72,10 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
   await hasSaid(anna, "Добавлено 1, в наличии 2")
   await hasSaid(anna, "Опубликовано")
 
-  await write({ category: "Домены", title: "Домен example.ru", price: "20", kind: /Выдача в чате/ })
+  await write({ category: "Домены", title: "Домен", price: "20", kind: /Выдача в чате/ })
   await anna.getByLabel("Наличие").fill("1")
-  await save()
+  // Other words are no other listing.
+  await pressTwice(anna, "/board/listings", save, () => anna.getByLabel("Заголовок *").fill("Домен example.ru"))
   await button(anna, "Опубликовать").click()
   await write({ category: "Настройка серверов", title: "Настрою с модератором", price: "30", kind: /Услуга/ })
   await anna.getByRole("switch", { name: "Без ограничения" }).click()

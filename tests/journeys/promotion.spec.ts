@@ -118,8 +118,12 @@ test("a channel is advertised: the form outlives the top-up, one reader is paid 
   await loseAnswer(page, "**/api/ads/campaigns")
   await send.click()
   await hasSaid(page, LOST)
+  // Other words are no other payment.
+  for (const _ of "1234") await button(page, "Назад").last().click()
+  await page.getByLabel("Текст объявления").fill("Цветы с доставкой за полчаса")
+  for (const _ of "1234") await button(page, "Дальше").click()
   await send.click()
-  await hasSaid(page, "Объявление отправлено на проверку")
+  await hasSaid(page, "Объявление уже отправлено — в прежнем виде")
   expect(await balanceOf(shop)).toBe(0.9)
   await service.tell("clock", { advance_ms: 6000 })
   await expect(page.getByText("Показывается")).toBeVisible()
