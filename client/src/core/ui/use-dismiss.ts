@@ -1,4 +1,4 @@
-import { useContext, useEffect, useRef } from "react"
+import { useContext, useEffect, useEffectEvent, useRef } from "react"
 import { isNative } from "../base/platform.ts"
 import { Aside } from "./aside.ts"
 import { isLocked } from "./use-locked.ts"
@@ -106,8 +106,7 @@ if (typeof window !== "undefined") {
  */
 export function useDismiss(level: number, onClose: () => void, wanted = true): void {
   const isOpen = !useContext(Aside) && wanted
-  const current = useRef(onClose)
-  current.current = onClose
+  const close = useEffectEvent(onClose)
   // Counted while drawing: of two that open at once the inner one is the later, but its effects run first.
   const order = useRef(0)
   if (!isOpen) order.current = 0
@@ -115,7 +114,7 @@ export function useDismiss(level: number, onClose: () => void, wanted = true): v
 
   useEffect(() => {
     if (!isOpen) return
-    const entry: Dismissable = { level, order: order.current, close: () => current.current() }
+    const entry: Dismissable = { level, order: order.current, close }
     open.push(entry)
     settleSoon()
     return () => {

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from "react"
+import { useEffectEvent, useLayoutEffect, useRef } from "react"
 import type { Point } from "./gestures.ts"
 import css from "./zoom-image.module.css"
 
@@ -28,9 +28,8 @@ export function ZoomImage(props: ZoomImageProps) {
 
 function Picture({ src, onZoom }: ZoomImageProps) {
   const image = useRef<HTMLImageElement>(null)
-  const tellZoom = useRef(onZoom)
-  tellZoom.current = onZoom
-  useLayoutEffect(() => zoomable(image.current!, (zoomed) => tellZoom.current?.(zoomed)), [])
+  const tellZoom = useEffectEvent((zoomed: boolean) => onZoom?.(zoomed))
+  useLayoutEffect(() => zoomable(image.current!, tellZoom), [])
   return <img ref={image} className={css.image} src={src} alt="" draggable={false} />
 }
 
