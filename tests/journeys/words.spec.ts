@@ -32,3 +32,26 @@ test("marks what is selected, means members by name, and sends the card of a lin
     "https://example.com/map",
   )
 })
+
+test("a typed letter has no styles reckoned anew but those of the message field", async ({ person, browser }) => {
+  const [anna, boris] = [await person("Анна"), await person("Борис")]
+  const { page } = anna
+  await makeGroup(anna, "Поход", boris)
+  // What the start loads last brings the last of the style sheets.
+  await Promise.all([page.waitForResponse("**/api/auth/pending"), page.reload()])
+  await page.getByRole("button", { name: /Поход/ }).click()
+  const field = page.getByRole("textbox", { name: "Сообщение" })
+  await field.fill("да")
+
+  await browser.startTracing(page, { categories: ["devtools.timeline"] })
+  await field.pressSequentially("а")
+  await expect(field).toHaveValue("даа")
+  await page.evaluate(() => new Promise((painted) => requestAnimationFrame(() => setTimeout(painted))))
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
+    traceEvents: { name: string; args: { elementCount?: number } }[]
+  }
+  const counts = traceEvents.flatMap(({ name, args }) => (name === "UpdateLayoutTree" ? (args.elementCount ?? []) : []))
+  expect(counts).not.toEqual([])
+  // A selector such as `:has(.sheet) :not(.popup)`, wherever it stands, makes it all that the page has.
+  expect(Math.max(...counts)).toBeLessThan(30)
+})
