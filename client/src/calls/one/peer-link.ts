@@ -306,7 +306,7 @@ export function createPeerLink(host: PeerLinkHost) {
         if (!connection) return
         const isOffer = description.type === "offer"
         const version = versionOf(description)
-        if (!isOffer && (connection.signalingState !== "have-local-offer" || version === lastAnswer)) return
+        if (!isOffer && version === lastAnswer) return
         // Both have offered, as older versions do: the caller's counts.
         if (isOffer && connection.signalingState !== "stable") return
         if (isOffer && lastOffer?.version === version) {
@@ -315,6 +315,8 @@ export function createPeerLink(host: PeerLinkHost) {
           return host.emit("call:sdp", { restart: true, tracks: true })
         }
         if (!isOffer) lastAnswer = version
+        // The answer to an offer that was replaced has passed for this one, which may tell of another camera.
+        if (!isOffer && connection.signalingState !== "have-local-offer") return renegotiate(connection)
         diag.log(`sdp:${description.type}`)
         diag.countSdp("remote", description.sdp)
         await connection.setRemoteDescription(description as RTCSessionDescriptionInit)
