@@ -13,6 +13,8 @@ const openCamera = () => {
 /** Two people in a voice call, each with a line to the other. */
 function connectTwo() {
   const meshes = new Map<number, Mesh>()
+  /** While it is there, offers wait in it. */
+  const network: { late?: GroupSignal[]; isActive: boolean } = { isActive: true }
   const seen = new Map<number, boolean>()
   const descriptions: string[] = []
   for (const [myId, otherId] of [
@@ -28,17 +30,18 @@ function connectTwo() {
       servers: [],
       fetchServers: async () => [],
       send(_, data: GroupSignal) {
+        if (data.sdp?.type === "offer" && network.late) return void network.late.push(data)
         if (data.sdp) descriptions.push(`${myId} ${data.sdp.type}`)
         queueMicrotask(() => void meshes.get(otherId)!.takeSignal(myId, data))
       },
       show(_, patch: Partial<GroupPeer> | null) {
         if (patch?.stream) seen.set(myId, patch.stream.getVideoTracks().length > 0)
       },
-      isActive: () => true,
+      isActive: () => network.isActive,
     })
     meshes.set(myId, mesh)
   }
-  return { meshes, seen, descriptions }
+  return { meshes, seen, descriptions, network }
 }
 
 test.for([
@@ -59,5 +62,31 @@ test.for([
   await vi.waitFor(() => expect(seen.get(3 - on)).toBe(false))
   // Nobody goes on asking for what is there.
   expect(descriptions.length, descriptions.join()).toBeLessThan(12)
+  for (const mesh of meshes.values()) mesh.close()
+})
+
+test("a camera switched on while the connection is offered anew is seen", async () => {
+  const { meshes, seen, network } = connectTwo()
+  const [first, second] = [meshes.get(1)!, meshes.get(2)!]
+  first.connectLink(2)
+  await vi.waitFor(() => expect([...seen.keys()].sort()).toEqual([1, 2]))
+  // Nothing is offered by itself, as in a call that is connected again.
+  network.isActive = false
+  const late: GroupSignal[] = []
+  network.late = late
+  for (const count of [1, 2]) {
+    void second.restartLink(1, true)
+    await vi.waitFor(() => expect(late).toHaveLength(count))
+  }
+  network.late = undefined
+  const { createAnswer } = RTCPeerConnection.prototype
+  const answers = vi.spyOn(RTCPeerConnection.prototype, "createAnswer")
+  answers.mockImplementationOnce(createAnswer).mockImplementationOnce(async function (this: RTCPeerConnection) {
+    await first.send("video", openCamera())
+    return Reflect.apply(createAnswer, this, [])
+  } as typeof createAnswer)
+  for (const offer of late) void first.takeSignal(2, offer)
+  await vi.waitFor(() => expect(seen.get(2)).toBe(true))
+  answers.mockRestore()
   for (const mesh of meshes.values()) mesh.close()
 })

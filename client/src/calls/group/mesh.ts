@@ -10,6 +10,7 @@ import {
   senderOf,
   sendVideo,
   statsOf,
+  versionOf,
   waitIceGathering,
   watchReceived,
 } from "../media/call-media.ts"
@@ -110,10 +111,7 @@ export function createMesh(host: MeshHost) {
     }
     // A track is new after the first exchange.
     pc.onnegotiationneeded = () => {
-      if (isOld(id, link) || !pc.remoteDescription || stateOf(pc) !== "stable") return
-      if (!link.polite) return void offerLink(id, link)
-      // In turn: it must not overtake an answer.
-      void link.inTurn(async () => isOld(id, link) || host.send(id, { restart: true, tracks: true }))
+      if (!isOld(id, link) && pc.remoteDescription && stateOf(pc) === "stable") renegotiate(id, link)
     }
     watchReceived(pc, (stream) => !isOld(id, link) && host.show(id, { stream }))
     pc.onconnectionstatechange = () => {
@@ -167,6 +165,12 @@ export function createMesh(host: MeshHost) {
         link.makingOffer = false
       }
     })
+  }
+
+  function renegotiate(id: number, link: PeerLink) {
+    if (!link.polite) return void offerLink(id, link)
+    // In turn: it must not overtake an answer.
+    void link.inTurn(async () => isOld(id, link) || host.send(id, { restart: true, tracks: true }))
   }
 
   const sendDescription = (id: number, link: PeerLink, { type, sdp }: RTCSessionDescription) => {
@@ -278,7 +282,10 @@ export function createMesh(host: MeshHost) {
   async function takeAnswer(id: number, sdp: Description, session: string, to: string | undefined) {
     const link = links.get(id)
     await link?.inTurn(async () => {
-      if (isOld(id, link) || stateOf(link.pc) !== "have-local-offer" || (to && to !== link.session)) return
+      if (isOld(id, link) || (to && to !== link.session)) return
+      if (versionOf(sdp) === versionOf(link.pc.currentRemoteDescription)) return
+      // The answer to an offer that was replaced has passed for this one, which may tell of another camera.
+      if (stateOf(link.pc) !== "have-local-offer") return renegotiate(id, link)
       if (isAnother(link.pc, sdp)) return rebuildLink(id, true)
       if (!link.pc.remoteDescription) link.polite = true
       await link.pc.setRemoteDescription(sdp as RTCSessionDescriptionInit)

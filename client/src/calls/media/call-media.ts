@@ -1,4 +1,5 @@
 import type { IceServer } from "@contract/auth.ts"
+import type { Description } from "@contract/calls.ts"
 import { sleep } from "@/core/base/async.ts"
 import type { SocketActions } from "@/core/chats/app-store.ts"
 import { hasIosCallAudio } from "@/core/native/native.ts"
@@ -281,6 +282,9 @@ export function watchReceived(pc: RTCPeerConnection, onStream: (stream: MediaStr
     onStream(new MediaStream(tracks))
   })
 }
+
+/** New with every offer and answer, whatever candidates it names. */
+export const versionOf = (description: Description | null) => /^o=.*$/m.exec(description?.sdp ?? "")?.[0]
 
 /** Whether the other side takes a picture and may send one. */
 export function hasSendrecvVideo(sdp: string | undefined): boolean {

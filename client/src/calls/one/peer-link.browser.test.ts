@@ -53,11 +53,12 @@ test("a camera switched on while the connection is offered anew is seen", async 
   await callee.applyDescription(late[0]!)
   const canvas = document.createElement("canvas")
   canvas.getContext("2d")
-  const createAnswer = to.createAnswer.bind(to)
-  to.createAnswer = async () => {
+  const answer = to.createAnswer.bind(to)
+  const createAnswer = async () => {
     await callee.send("video", canvas.captureStream().getVideoTracks()[0]!, voice, false)
-    return createAnswer()
+    return answer()
   }
+  Object.assign(to, { createAnswer })
   await callee.applyDescription(late[1]!)
   await vi.waitFor(async () => {
     for (const offer of offers.splice(0)) await callee.applyDescription(offer)

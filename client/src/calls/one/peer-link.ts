@@ -13,6 +13,7 @@ import {
   senderOf,
   sendVideo,
   statsOf,
+  versionOf,
   waitIceGathering,
   watchReceived,
 } from "../media/call-media.ts"
@@ -59,9 +60,6 @@ export function prewarmPeer(servers: IceServer[]): RTCPeerConnection | null {
 
 /** Asked after an await, when it may be another one. */
 const stateOf = (pc: RTCPeerConnection): RTCSignalingState => pc.signalingState
-
-/** New with every description, whatever candidates it names. */
-const versionOf = ({ sdp }: Description) => /^o=.*$/m.exec(sdp ?? "")?.[0]
 
 const report = (what: string) => (error: unknown) => console.warn(`[call] ${what}`, error)
 
