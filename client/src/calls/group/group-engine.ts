@@ -209,10 +209,7 @@ export function createGroupEngine(app: AppStore, notify: (text: string, kind?: "
       const { call } = view()
       if (!mine?.capture || !call) return
       if (call.screen) return Promise.reject(new Error("Сначала остановите показ экрана"))
-      if (mine.capture.camera()) {
-        mine.capture.toggleCam()
-        return
-      }
+      if (mine.capture.camera()) return mine.capture.toggleCam()
       return mine.capture.addCamera().then(() => {
         if (!isOn(mine) || !mine.capture?.camera()) return
         update({ call_type: "video", camOff: false })

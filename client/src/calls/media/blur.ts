@@ -128,7 +128,11 @@ export async function blurCameraTrack(camera: MediaStreamTrack): Promise<Blurred
     video.remove()
     stop()
   }
-  camera.addEventListener("ended", release)
+  camera.addEventListener("ended", () => {
+    if (!isRunning) return
+    release()
+    track.dispatchEvent(new Event("ended"))
+  })
   Object.defineProperties(track, {
     // What switches the picture off switches the camera off: its light too goes out then on some devices.
     enabled: {

@@ -33,15 +33,17 @@ function begin(tracks: MediaStreamTrack[]) {
   setNoiseSuppression(false)
   getUserMedia.mockImplementation(open)
   const sent: MediaStreamTrack[] = []
+  const now: Record<string, MediaStreamTrack | null> = {}
   const shown: Record<string, unknown> = {}
   const capture = createCapture(new MediaStream(tracks), {
-    async send(_, track) {
+    async send(kind, track) {
+      now[kind] = track
       if (track) sent.push(track)
     },
     show: (patch) => void Object.assign(shown, patch),
     publish() {},
   })
-  return { capture, sent, shown }
+  return { capture, sent, now, shown }
 }
 
 test("a voice with a mask goes out with it also over the microphone that is plugged in later", async () => {
@@ -95,5 +97,27 @@ test("a room that was blurred shows neither after the camera was off nor in anot
   await capture.switchCamera()
   expect(sent.length).toBeGreaterThan(before)
   for (const track of sent.slice(before)) expect(blurred).toContain(track)
+  capture.close()
+})
+
+test("a camera that is unplugged gives way to the next one; where there is none, nobody sees its last picture", async () => {
+  const { capture, now, shown } = begin([openMicrophone(), openCamera()])
+  const unplug = () => {
+    const camera = capture.camera()!
+    camera.stop()
+    camera.dispatchEvent(new Event("ended"))
+  }
+  unplug()
+  await vi.waitFor(() => expect(now.video?.readyState).toBe("live"))
+  getUserMedia.mockRejectedValue(new DOMException("", "NotReadableError"))
+  unplug()
+  await vi.waitFor(() => expect(shown.camOff).toBe(true))
+  expect(now.video).toBeNull()
+  await expect(capture.toggleCam()).rejects.toThrow("Микрофон или камера заняты другим приложением")
+  expect(shown.camOff).toBe(true)
+  getUserMedia.mockImplementation(open)
+  await capture.toggleCam()
+  expect(shown.camOff).toBe(false)
+  expect(now.video?.readyState).toBe("live")
   capture.close()
 })

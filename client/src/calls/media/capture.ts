@@ -86,6 +86,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
     if (isPaused) track.stop()
     for (const old of stream.getVideoTracks()) stream.removeTrack(old)
     stream.addTrack(track)
+    watchCamera()
     publish()
     await sendCamera(isPaused ? null : track)
     return true
@@ -205,19 +206,23 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       throw error
     })
   }
-  /** The camera was stopped, by the way to another app or by a failure. */
-  const reopen = () =>
+  /** The camera was stopped: by the way to another app, by a failure, or it was unplugged. */
+  const openAgain = () =>
     onMedia(async () => {
       if (!isOver && !isPaused && !camOff && camera() && !liveCamera())
         await takeCamera(await blurAsBefore(await openCamera()))
-    }).catch(() => {
+    }).catch((error) => {
       camOff = true
       host.show({ camOff })
+      void sendCamera(null)
+      throw new Error(mediaErrorText(error, "Не удалось включить камеру"))
     })
+  const reopen = () => void openAgain().catch(() => {})
+  const watchCamera = () => camera()?.addEventListener("ended", reopen)
   const resume = () => {
     if (!isPaused) return
     isPaused = false
-    void reopen()
+    reopen()
   }
   async function setBlur(on: boolean) {
     // What it needs may take long to load: the camera's other switches must not wait for it.
@@ -250,6 +255,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
   const stopListening = listen("app:state", ({ isActive }) => (isActive ? resume() : pause()))
 
   watchMicrophone()
+  watchCamera()
   if (muted) setMuted(true)
   for (const track of stream.getVideoTracks()) track.enabled = !camOff
   publish()
@@ -289,7 +295,8 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
       track.enabled = !camOff
       host.show({ camOff })
       void sendCamera(liveCamera())
-      void reopen()
+      // By now another app may hold it.
+      if (!camOff && !liveCamera()) return openAgain()
     },
     addCamera,
     dropCamera: () =>
@@ -316,7 +323,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, first: Par
           if (await takeCamera(next)) log(`camera:${facingOf(next)}`)
         })
       } catch (error) {
-        void reopen()
+        reopen()
         throw new Error(mediaErrorText(error, "Не удалось переключить камеру"))
       } finally {
         isFlipping = false

@@ -17,12 +17,24 @@ export function createOwnMedia({ store, view, update, isOn, talk, send, audio }:
         const told = call?.call_type === "audio" && !call.myVideo
         await mine.link.send(kind, track && isSeen(track) ? track : null, stream, told)
       },
-      show: (patch) => isOn(mine) && update(patch),
+      show(patch) {
+        if (!isOn(mine)) return
+        update(patch)
+        // In a voice call: the camera went by itself.
+        if (!patch.camOff || !view().call?.myVideo) return
+        update({ myVideo: false })
+        tellVideo()
+      },
       publish: (localStream) => isOn(mine) && store.setState({ localStream }),
       log: mine.diag.log,
     })
     if (view().call?.call_type === "video" && !mine.capture.camera()) update({ camOff: true })
     return mine.capture
+  }
+  function tellVideo() {
+    const { call_type, myVideo, screen } = view().call ?? {}
+    const wasTold = myVideo !== undefined || screen !== undefined
+    if (call_type === "audio" && wasTold) send("call:video", { on: Boolean(myVideo || screen) })
   }
   // The system can end a screen as well.
   store.subscribe(({ call }, { call: old }) => {
@@ -82,11 +94,7 @@ export function createOwnMedia({ store, view, update, isOn, talk, send, audio }:
       await mine.capture.shareScreen(on)
     },
     /** After the connection was away: the other side may have missed it. */
-    tellVideo() {
-      const { call_type, myVideo, screen } = view().call ?? {}
-      const wasTold = myVideo !== undefined || screen !== undefined
-      if (call_type === "audio" && wasTold) send("call:video", { on: Boolean(myVideo || screen) })
-    },
+    tellVideo,
   }
 }
 
