@@ -32,7 +32,13 @@ interface State {
 }
 
 export const state: State = {
-  ...{ messages: [], outgoing: [], agreed: false, busy: false, marking: false, loadError: "", error: "" },
+  messages: [],
+  outgoing: [],
+  agreed: false,
+  busy: false,
+  marking: false,
+  loadError: "",
+  error: "",
 }
 
 const watchers = new Set<() => void>()

@@ -16,7 +16,11 @@ import { dispute, Transfer } from "./transfer.tsx"
 
 const STEPS = ["Получатель", "Перевод", "Проверка"]
 const STEP_OF: Partial<Record<PayOrder["status"], number>> = {
-  ...{ created: 1, awaiting_payment: 2, paid: 3, disputed: 3, completed: 4 },
+  created: 1,
+  awaiting_payment: 2,
+  paid: 3,
+  disputed: 3,
+  completed: 4,
 }
 
 function Steps({ at }: { at: number }) {

@@ -30,7 +30,9 @@ async function confirmPaid({ pay_total_rub }: PayOrder) {
 async function cancel() {
   const sure = await ask({
     text: "Отменить оплату? Отменяйте, только если вы не переводили деньги.",
-    ...{ confirm: "Отменить оплату", cancel: "Назад", danger: true },
+    confirm: "Отменить оплату",
+    cancel: "Назад",
+    danger: true,
   })
   if (sure !== null) await act("/cancel")
 }
@@ -38,7 +40,9 @@ async function cancel() {
 async function admit() {
   const sure = await ask({
     text: "Подтвердите: вы НЕ переводили деньги. Оплата отменится.",
-    ...{ confirm: "Да, я не переводил", cancel: "Назад", danger: true },
+    confirm: "Да, я не переводил",
+    cancel: "Назад",
+    danger: true,
   })
   if (sure !== null) await act("/admit")
 }

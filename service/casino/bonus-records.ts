@@ -71,8 +71,17 @@ type Grant = Pick<BonusRecord, "user_id" | "source" | "title" | "cap"> & Partial
 /** Only one plays at a time: the others begin when it ends. */
 export function grant(app: Service, { cash = 0, spins_total = 0, ...fields }: Grant) {
   const bonus: BonusRecord = {
-    ...{ state: "queued", balance: cash, cash, spins_total, spins_left: spins_total, wagered: 0, wager_need: 0 },
-    ...{ own_need: 0, own_done: 0, days: BONUS.days, expires_at: 0 },
+    state: "queued",
+    balance: cash,
+    cash,
+    spins_total,
+    spins_left: spins_total,
+    wagered: 0,
+    wager_need: 0,
+    own_need: 0,
+    own_done: 0,
+    days: BONUS.days,
+    expires_at: 0,
     ...fields,
     id: app.state.nextId("casino_bonuses"),
   }

@@ -33,7 +33,12 @@ function bonusFor(bonus: BonusRecord): CasinoBonus {
   const { state, balance, cash, deposit = 0, wagered, wager_need, cap, own_need, own_done, moves_at } = bonus
   const { id, source, title, spins_total, spins_left, game_id, expires_at } = bonus
   return {
-    ...{ id, source, title, spins_total, spins_left, game_id },
+    id,
+    source,
+    title,
+    spins_total,
+    spins_left,
+    game_id,
     status: state === "ready" ? "ready" : "active",
     balance: balance / MILLION,
     cash: cash / MILLION,
@@ -52,7 +57,10 @@ function bonusFor(bonus: BonusRecord): CasinoBonus {
 }
 
 const asideFor = ({ id, title, balance, cap, wagered, wager_need, expires_at }: BonusRecord): AsideWinnings => ({
-  ...{ id, title, wager_x: WELCOME.wager_x, expires_at: isoTime(expires_at) },
+  id,
+  title,
+  wager_x: WELCOME.wager_x,
+  expires_at: isoTime(expires_at),
   won: balance / MILLION,
   cap: cap / MILLION,
   done: wagered / MILLION,
@@ -60,7 +68,11 @@ const asideFor = ({ id, title, balance, cap, wagered, wager_need, expires_at }: 
 })
 
 const closedFor = ({ id, title, spins_total, cash, converted = 0, closed_at, state }: BonusRecord): ClosedBonus => ({
-  ...{ id, title, spins: spins_total, closed_at: isoTime(closed_at!), status: state as ClosedBonus["status"] },
+  id,
+  title,
+  spins: spins_total,
+  closed_at: isoTime(closed_at!),
+  status: state as ClosedBonus["status"],
   cash: cash / MILLION,
   converted: converted / MILLION,
 })
@@ -87,7 +99,11 @@ export function bonusStateFor(app: Service, userId: number): CasinoBonusState {
     queued: all
       .filter(({ state }) => state === "queued")
       .map(({ id, title, cash, wager_need, cap }) => ({
-        ...{ id, title, cash: cash / MILLION, wager_need: wager_need / MILLION, cap: cap / MILLION },
+        id,
+        title,
+        cash: cash / MILLION,
+        wager_need: wager_need / MILLION,
+        cap: cap / MILLION,
       })),
     history: all
       .filter((bonus) => !isOpen(bonus))

@@ -120,7 +120,9 @@ test("nobody plays without the age, the rules, the money, or in another's name",
   const old = boris.call("POST", "/api/legal/consent", { edition: "2026-03" })
   await expect(old).rejects.toMatchObject({ code: "CONSENT_STALE" })
   expect(await boris.call<ConsentState>("GET", "/api/legal/consent")).toEqual({
-    ...{ needed: true, edition: "2026-04", accepted_edition: "2026-03" },
+    needed: true,
+    edition: "2026-04",
+    accepted_edition: "2026-03",
   })
   await accept(boris)
   await openGame(boris, "dice")

@@ -13,11 +13,21 @@ interface Game extends CasinoGame {
 }
 
 const slot = (id: string, title: string, tagline: string, plays_7d: number, more?: Partial<Game>): Game => ({
-  ...{ id, title, tagline, plays_7d, category: "slot", min_bet: 0.2 },
+  id,
+  title,
+  tagline,
+  plays_7d,
+  category: "slot",
+  min_bet: 0.2,
   ...more,
 })
 const table = (id: string, title: string, tagline: string, plays_7d: number, more?: Partial<Game>): Game => ({
-  ...{ id, title, tagline, plays_7d, category: "table", min_bet: 0.1 },
+  id,
+  title,
+  tagline,
+  plays_7d,
+  category: "table",
+  min_bet: 0.1,
   ...more,
 })
 

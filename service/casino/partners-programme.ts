@@ -125,7 +125,9 @@ function funnelOf({ clicks = 0 }: ProgrammeRecord, players: Player[]): PartnerFu
   const ftd = players.filter(({ deposited }) => deposited).length
   const opened = clicks + registrations
   return {
-    ...{ clicks: opened, registrations, ftd },
+    clicks: opened,
+    registrations,
+    ftd,
     conversion: percentOf(registrations, opened),
     ftd_rate: percentOf(ftd, registrations),
   }
@@ -143,7 +145,11 @@ export function partnerFor(app: Service, partner: ProgrammeRecord): Partner {
   const isCpa = model === "cpa"
   const agency = app.accounts.users.get(agency_id ?? 0)
   return {
-    ...{ kind, share_pct, blogger_cpa, statements, terms: PROGRAMME },
+    kind,
+    share_pct,
+    blogger_cpa,
+    statements,
+    terms: PROGRAMME,
     kind_title: kind === "agency" ? "Агентство" : "Блогер",
     program: { model, rate_pct, cpa },
     agency: agency && { username: agency.username },
@@ -161,7 +167,11 @@ export function partnerFor(app: Service, partner: ProgrammeRecord): Partner {
       if (!user) return []
       const own = ownRate(blogger)
       return {
-        ...{ id: blogger.id, username: user.username, cpa: own.cpa, share_pct: own.pct, players: theirs.length },
+        id: blogger.id,
+        username: user.username,
+        cpa: own.cpa,
+        share_pct: own.pct,
+        players: theirs.length,
         balances: balancesFor(app, blogger),
         funnel: funnelOf(blogger, theirs),
         result: theirs.reduce((sum, { result }) => sum + result, 0) / MILLION,
@@ -177,7 +187,9 @@ export function payPartners(app: Service, month: string) {
     const { id, paid = 0, statements = [] } = partner
     if (calc === 0 || !app.accounts.users.get(id)) continue
     const statement = {
-      ...{ period: month, month: monthName(month), amount: payable || calc },
+      period: month,
+      month: monthName(month),
+      amount: payable || calc,
       status_title: payable ? "выплачено" : "перенесено",
     }
     const sum = Math.round(payable * MILLION)

@@ -54,7 +54,12 @@ export function seedTeam(app: Service, team: UserRecord) {
   const last = monthOf(now - 31 * DAY)
   const paid = 90 * MILLION
   programmes(app).put({
-    ...{ id: team.id, kind: "agency", ...programme, clicks: 118, before: paid, paid },
+    id: team.id,
+    kind: "agency",
+    ...programme,
+    clicks: 118,
+    before: paid,
+    paid,
     statements: [{ period: last, month: monthName(last), status_title: "выплачено", amount: paid / MILLION }],
   })
   addCode("TEAM_VM", team.id)

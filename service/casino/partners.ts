@@ -50,14 +50,21 @@ function agentFor(app: Service, { id, pool, p2p_pool }: AgentPowers): AgentRecor
   const income = branchIncome(app, id, month)
   const expected = dueOf(branch, income) / MILLION
   return {
-    ...{ pool, p2p_pool, expected, month: monthName(month), last: branch.last },
+    pool,
+    p2p_pool,
+    expected,
+    month: monthName(month),
+    last: branch.last,
     p2p_from_partners: earnedThroughPartners(app, id) / MILLION,
     earned: branch.earned / MILLION,
     pending: expected,
     ggr: income.ggr / MILLION,
     carry: branch.carry / MILLION,
     partners: branchOf(app)(id).map(({ id, casino_pct, p2p_pct, by_admin }) => ({
-      ...{ id, casino_pct, p2p_pct, by_admin },
+      id,
+      casino_pct,
+      p2p_pct,
+      by_admin,
       username: app.accounts.users.get(id)?.username ?? "",
       invited: friendsOf(app, id).length,
       ggr: friendsIncome(app, id, month) / MILLION,
@@ -72,7 +79,10 @@ function cabinetFor(app: Service, user: UserRecord, origin: string): ReferralCab
   const came = [...app.accounts.logins.values()].map(({ id }) => inviterOf(app, id).promo)
   return {
     promo: codesOf(app)(user.id).map(({ id, label, off }) => ({
-      ...{ code: id, label, active: !off, link: `${origin}/casino?ref=${id}` },
+      code: id,
+      label,
+      active: !off,
+      link: `${origin}/casino?ref=${id}`,
       registered: came.filter((code) => code === id).length,
     })),
     agent: agent && agentFor(app, agent),

@@ -83,7 +83,9 @@ export function provider(app: Service) {
     const least = on_bonus ? Math.max(MIN_STAKE / MILLION, min_bet) : min_bet
     const round = openRoundOf(app, id)
     return {
-      ...{ title, bare, cover: coverOf(game_id) },
+      title,
+      bare,
+      cover: coverOf(game_id),
       balance: (on_bonus ? (bonus?.balance ?? 0) : balanceOf(app, user_id)) / MILLION,
       least: spins > 0 ? SPIN / MILLION : least,
       spins,

@@ -94,7 +94,12 @@ export function playRound(
   const paid = bonus ? { sum: stake, cashable: 0, jackpot: 0 } : playOwn(app, place.user_id, place.game_id, stake)
   const multiplier = TURNS[turn % TURNS.length]!
   return rounds(app).put({
-    ...{ ...place, ...paid, multiplier, payout: stake * multiplier, at: app.clock.now(), settled: false },
+    ...place,
+    ...paid,
+    multiplier,
+    payout: stake * multiplier,
+    at: app.clock.now(),
+    settled: false,
     id: app.state.nextId("casino_rounds"),
   })
 }
@@ -102,8 +107,17 @@ export function playRound(
 /** What an invented player has played before. */
 export function inventRound(app: Service, userId: number, at: number, { staked = 0, won = 0 }) {
   rounds(app).put({
-    ...{ id: app.state.nextId("casino_rounds"), user_id: userId, session_id: 0, game_id: "golden-tiger", at },
-    ...{ sum: staked, cashable: 0, multiplier: won / staked, payout: won, jackpot: 0, settled: true },
+    id: app.state.nextId("casino_rounds"),
+    user_id: userId,
+    session_id: 0,
+    game_id: "golden-tiger",
+    at,
+    sum: staked,
+    cashable: 0,
+    multiplier: won / staked,
+    payout: won,
+    jackpot: 0,
+    settled: true,
   })
   countInMonth(app, userId, { staked, won })
 }
@@ -146,7 +160,11 @@ export const betsOf = (app: Service, userId: number) =>
     .slice(-100)
     .reverse()
     .map(({ id, game_id, at, sum, multiplier, settled, payout, jackpot }) => ({
-      ...{ id, game: `rgs:${game_id}`, at: isoTime(at), amount: sum / MILLION, settled },
+      id,
+      game: `rgs:${game_id}`,
+      at: isoTime(at),
+      amount: sum / MILLION,
+      settled,
       multiplier: settled ? multiplier : null,
       payout: settled ? (payout + jackpot) / MILLION : 0,
     }))

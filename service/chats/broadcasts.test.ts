@@ -116,7 +116,9 @@ async function askPrivate(price: number) {
   const path = `/api/channels/${live.chat_id}/private`
   const { id } = await bob.call<LivePrivate>("POST", path, { expected_price: price })
   return {
-    ...{ ann, bob, live },
+    ann,
+    bob,
+    live,
     answer: (accept: boolean) => ann.call("POST", `/api/channel-privates/${id}/answer`, { accept }),
     hangUp: (who: Person) => who.call("POST", `/api/channel-privates/${id}/end`),
   }

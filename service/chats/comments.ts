@@ -56,7 +56,9 @@ export function comments(app: Service) {
     const count = commentCount(app, message.id)
     const withheld = { ...comment, text: "" }
     announce(app, chat, "comment:new", (viewer) => ({
-      ...{ chat_id: chat.id, post_id: message.id, count },
+      chat_id: chat.id,
+      post_id: message.id,
+      count,
       // Of a post that they haven't paid for, readers learn only how much is said.
       comment: commentFor(viewer.user_id, isLocked(chat, viewer, message, clock.stamp()) ? withheld : comment),
     }))

@@ -255,7 +255,9 @@ export function groups(app: Service) {
         .slice(-LOG_PAGE)
         .reverse()
         .map(({ id, actor_id, text, created_at }) => ({
-          ...{ id, text, created_at },
+          id,
+          text,
+          created_at,
           actor: personOf(app, call.user.id, actor_id),
         })),
       more: older.length > LOG_PAGE,

@@ -111,8 +111,14 @@ export function moderation(app: Service) {
   const requests = state.table<KycRecord>("kyc_requests")
   if (requests.size === 0) {
     requests.put({
-      ...{ id: 1, open: true, status: "ждёт решения", kind: "model", birth_date: "1999-04-12" },
-      ...{ username: "marina_k", display_name: "Марина К.", reasons: ["Блик закрывает дату на документе"] },
+      id: 1,
+      open: true,
+      status: "ждёт решения",
+      kind: "model",
+      birth_date: "1999-04-12",
+      username: "marina_k",
+      display_name: "Марина К.",
+      reasons: ["Блик закрывает дату на документе"],
       frames: {
         doc: [{ file: "doc-1" }, { file: "doc-2" }],
         selfie: [{ file: "selfie-1" }, { file: "selfie-2" }],

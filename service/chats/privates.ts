@@ -33,7 +33,8 @@ const privateFor = (app: Service, broadcast: Broadcast, talk: Private, readerId:
 function tellPrivate(app: Service, broadcast: Broadcast, talk: Private, action: string, reason?: string) {
   const both = new Set([talk.viewer.id, broadcast.host.user_id])
   app.sockets.sendTo(both, "live:private", (userId) => ({
-    ...{ action, reason },
+    action,
+    reason,
     private: privateFor(app, broadcast, talk, userId),
   }))
 }
@@ -127,7 +128,9 @@ export function privates(app: Service) {
       viewer: user,
       price: Math.round(price * MILLION),
       answer_until: clock.now() + ANSWER_MS,
-      ...{ seconds: 0, earned: 0, paid: 0 },
+      seconds: 0,
+      earned: 0,
+      paid: 0,
       callOff: clock.after(ANSWER_MS, () => endPrivate(app, broadcast, "no_answer")),
     }
     try {

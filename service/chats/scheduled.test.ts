@@ -23,7 +23,9 @@ const inMinutes = (minutes: number) => new Date(clock.now() + minutes * MINUTE).
 const later = (more: object = {}) =>
   anna
     .call<ScheduledReply>("POST", `/api/chats/${chat.id}/scheduled`, {
-      ...{ content: seal(), send_at: inMinutes(1), client_id: seal(12) },
+      content: seal(),
+      send_at: inMinutes(1),
+      client_id: seal(12),
       ...more,
     })
     .then(({ scheduled }) => scheduled)

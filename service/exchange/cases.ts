@@ -46,7 +46,9 @@ function sidesOf(app: Service, readerId: number, order: OrderRecord): P2PCaseInf
   return {
     seller: {
       ...countsOf(sales, "operator"),
-      ...{ user: seller, since: seller.created_at, status: listing?.status ?? "active" },
+      user: seller,
+      since: seller.created_at,
+      status: listing?.status ?? "active",
       success_pct: statsOf(app, seller_id).success_pct,
       overdue: sales.filter(({ overdue }) => overdue).length,
       balance: balanceOf(app, seller_id) / MILLION,
@@ -73,7 +75,10 @@ function caseFor(app: Service, readerId: number, order: OrderRecord): P2PCaseInf
       .reverse()
       .slice(0, HISTORY)
       .map(({ id, pay_total_rub, status, dispute }) => ({
-        ...{ id, fiat_total: pay_total_rub, status, dispute_at: dispute?.at },
+        id,
+        fiat_total: pay_total_rub,
+        status,
+        dispute_at: dispute?.at,
       })),
     duplicates: same.filter(({ order_id }) => order_id !== order.id).map(({ order_id }) => ({ order_id })),
     messages: messages.map(messageFor),

@@ -20,7 +20,11 @@ interface Verdict {
 /** The coins have been moved; both sides read why. */
 function conclude(app: Service, order: OrderRecord, status: "completed" | "cancelled", { by, lost_by, note }: Verdict) {
   Object.assign(order, {
-    ...{ decided_by: by, lost_by, resolution_note: note || undefined, appealed_by: undefined, late_until: undefined },
+    decided_by: by,
+    lost_by,
+    resolution_note: note || undefined,
+    appealed_by: undefined,
+    late_until: undefined,
     appeal_until: app.clock.stamp(RULES.p2p.late_hours * HOUR),
   })
   const result = !lost_by

@@ -21,7 +21,12 @@ afterAll(close)
 const VLM = (user: { id: number }) => balanceOf(app, user.id) / MILLION
 const newcomer = (name: string) => person(`${name}${app.state.nextId("t")}`)
 const FORM: ListingForm = {
-  ...{ amount: 50, percent_bps: 300, min_rub: 500, max_rub: 5000, terms: "Только со своей карты", about: "" },
+  amount: 50,
+  percent_bps: 300,
+  min_rub: 500,
+  max_rub: 5000,
+  terms: "Только со своей карты",
+  about: "",
   methods: [{ type: "text", bank: "Сбер", details: "2202 2002", daily_limit_rub: null }],
 }
 const list = (who: Person, more: Partial<ListingForm> = {}) =>
@@ -54,8 +59,13 @@ test("coins go from the listing through the deal to the buyer, and none is lost 
   expect(await open(buyer, id)).toMatchObject({
     role: "customer",
     order: {
-      ...{ status: "awaiting_payment", amount_usdt: 10, frozen: 10, pay_total_rub: 859.02 },
-      ...{ requisites: { details: "2202 2002" }, payer: { name: "Анна С." }, can: { pay: true, cancel: true } },
+      status: "awaiting_payment",
+      amount_usdt: 10,
+      frozen: 10,
+      pay_total_rub: 859.02,
+      requisites: { details: "2202 2002" },
+      payer: { name: "Анна С." },
+      can: { pay: true, cancel: true },
     },
   })
   expect((await overview(seller)).listing).toMatchObject({ sell_left: 40, frozen: 10, balance: 50 })
@@ -217,7 +227,9 @@ test("a moderator moves only coins that are frozen, once, and never in a deal of
   await decide(judge, back, "decide", { action: "cancel", block_customer: true, suspend_operator: true })
   await expect(decide(judge, back, "decide", { action: "release" })).rejects.toMatchObject({ status: 409 })
   expect((await open(seller, whole)).order).toMatchObject({
-    ...{ status: "completed", decided_by: "moderator", resolution_note: "Перевод есть в выписке" },
+    status: "completed",
+    decided_by: "moderator",
+    resolution_note: "Перевод есть в выписке",
     can: { appeal: true, chat: true },
   })
   expect([VLM(buyer), VLM(seller)]).toEqual([115, 50])
@@ -264,7 +276,8 @@ test("a seller who is silent about a receipt loses the dispute, until a moderato
   expect((await open(buyer, silent)).order).toMatchObject({ status: "completed", decided_by: "auto" })
   const found = await judge.call<P2PCaseInfo>("GET", `/api/p2p/mod/orders/${silent}`)
   expect(found).toMatchObject({
-    ...{ duplicates: [{ order_id: answered }], customer_history: [{ id: answered }] },
+    duplicates: [{ order_id: answered }],
+    customer_history: [{ id: answered }],
     sides: { seller: { with_this_buyer: 2, disputes_lost: 1 }, buyer: { kind: "user", deals: 2 } },
   })
 

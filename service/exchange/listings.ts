@@ -126,7 +126,12 @@ export function listings(app: Service) {
         version: 0,
         strikes: 0,
       }),
-      ...{ percent_bps, min_rub, max_rub, terms, about, methods },
+      percent_bps,
+      min_rub,
+      max_rub,
+      terms,
+      about,
+      methods,
     }
     listing.version++
     // Some may have been sold since the form was opened: who changes nothing about the amount lists no more of it.

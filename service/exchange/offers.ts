@@ -72,9 +72,19 @@ export function newOrder(app: Service, amountRub: number, more: Pick<OrderRecord
   const { amount_rub, sum } = priceOf({ percent_bps: 0 }, amountRub)
   return {
     id: app.state.nextId("p2p_orders"),
-    ...{ status: "created", seller_id: 0, held: NOTHING, seen: {}, ...more },
-    ...{ amount_rub, sum, pay_total_rub: amount_rub, rub_per_usdt: RUB_PER_USDT, percent: 0, terms: "" },
-    ...{ created_at: at, updated_at: at },
+    status: "created",
+    seller_id: 0,
+    held: NOTHING,
+    seen: {},
+    ...more,
+    amount_rub,
+    sum,
+    pay_total_rub: amount_rub,
+    rub_per_usdt: RUB_PER_USDT,
+    percent: 0,
+    terms: "",
+    created_at: at,
+    updated_at: at,
   }
 }
 
@@ -100,7 +110,13 @@ export function readTerms(
   const { id: method_id, daily_limit_rub, ...requisites } = method
   const { sum, pay_total_rub } = priceOf(listing, amountRub)
   return {
-    ...{ seller_id: listing.id, sum, pay_total_rub, percent: listing.percent_bps / 100 },
-    ...{ terms: listing.terms, requisites, method_id, payer },
+    seller_id: listing.id,
+    sum,
+    pay_total_rub,
+    percent: listing.percent_bps / 100,
+    terms: listing.terms,
+    requisites,
+    method_id,
+    payer,
   }
 }

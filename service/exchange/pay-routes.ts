@@ -37,14 +37,21 @@ function payOrderFor(app: Service, shop: ShopOrder, order: OrderRecord, isIn: bo
   const { dispute, admit, appeal, invite } = canDo(order, "customer", app.clock.stamp())
   const isTaken = order.status !== "created"
   return {
-    ...{ id: order.id, status: order.status, amount_rub: order.amount_rub },
-    ...{ pay_total_rub: order.pay_total_rub, percent: order.percent },
-    ...{ description: shop.description, return_url: shop.return_url, dispute_mode },
+    id: order.id,
+    status: order.status,
+    amount_rub: order.amount_rub,
+    pay_total_rub: order.pay_total_rub,
+    percent: order.percent,
+    description: shop.description,
+    return_url: shop.return_url,
+    dispute_mode,
     now: isoTime(app.clock.now()),
     can: {},
     ...(isIn && {
-      ...{ mod_invited: order.mod_invited, decided_by: order.decided_by === "moderator" ? "moderator" : undefined },
-      ...{ resolution_note: order.resolution_note, appeal_until: asIso(order.appeal_until) },
+      mod_invited: order.mod_invited,
+      decided_by: order.decided_by === "moderator" ? "moderator" : undefined,
+      resolution_note: order.resolution_note,
+      appeal_until: asIso(order.appeal_until),
       ...(isTaken && { requisites: order.requisites, operator: { terms: order.terms } }),
       expires_at: asIso(order.expires_at),
       can: { admit, appeal, invite, ...(dispute_mode ? { ask_shop: dispute } : { dispute }) },

@@ -29,7 +29,8 @@ function browserAt(id: string) {
   const send = async <T>(method: string, path: string, body?: object, key: string = randomUUID()): Promise<T> => {
     const isForm = body instanceof FormData
     const headers = {
-      ...{ "x-device": device, "idempotency-key": key },
+      "x-device": device,
+      "idempotency-key": key,
       ...(body && !isForm && { "content-type": "application/json" }),
     }
     const text = isForm ? body : body && JSON.stringify(body)

@@ -56,8 +56,13 @@ export function shareSale(app: Service, { id: order_id, seller_id, buyer_id, pai
     // Taken back and decided anew, a sale isn't paid for again.
     if (shares(app).get(id)?.paid) continue
     shares(app).put({
-      ...{ id, order_id, user_id, partner_id: isOwn ? undefined : inviter.id },
-      ...{ sum: Math.round((paid_out * pct) / 100), at: app.clock.stamp(), skipped },
+      id,
+      order_id,
+      user_id,
+      partner_id: isOwn ? undefined : inviter.id,
+      sum: Math.round((paid_out * pct) / 100),
+      at: app.clock.stamp(),
+      skipped,
     })
   }
 }

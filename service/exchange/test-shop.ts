@@ -90,7 +90,12 @@ export function testShop(app: Service) {
     if (!URL.canParse(return_url) || new URL(return_url).protocol === "javascript:") throw badInput("Непонятный адрес")
     ordersTable(app).put(order)
     table.put({
-      ...{ id, order_id: order.id, devices: [], wrong_codes: 0, closed_until: 0, return_url },
+      id,
+      order_id: order.id,
+      devices: [],
+      wrong_codes: 0,
+      closed_until: 0,
+      return_url,
       description: textOf(form?.get("description"), "описание", 200, false) || undefined,
       dispute_mode: form?.get("dispute_mode") === "merchant" ? "merchant" : undefined,
     })

@@ -29,8 +29,16 @@ beforeEach(async () => {
 afterEach(() => test_.close())
 
 const AD = {
-  ...{ title: "Ромашка", text: "Цветы с доставкой за час", url: "@shop", button: null, adult: false },
-  ...{ places: ["channels"], categories: [], image: null, speed: 1, budget: 5 },
+  title: "Ромашка",
+  text: "Цветы с доставкой за час",
+  url: "@shop",
+  button: null,
+  adult: false,
+  places: ["channels"],
+  categories: [],
+  image: null,
+  speed: 1,
+  budget: 5,
 }
 const list = () => shop.call<CampaignsReply>("GET", "/api/ads/campaigns")
 const buy = async (more?: object) => {

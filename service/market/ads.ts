@@ -106,9 +106,24 @@ export function ads(app: Service) {
 
     const { held } = take(app, user.id, { sum: budget, type: "ad_budget", note: title })
     const campaign = campaigns.put({
-      ...{ id: state.nextId("ad_campaigns"), user_id: user.id, title, text, url, adult, places, categories, image },
-      ...{ button: textOf(body.button, "надпись на кнопке", 24, false) || null, speed, budget },
-      ...{ held, returned: 0, views: 0, clicks: 0, status: "review", created_at: clock.stamp() },
+      id: state.nextId("ad_campaigns"),
+      user_id: user.id,
+      title,
+      text,
+      url,
+      adult,
+      places,
+      categories,
+      image,
+      button: textOf(body.button, "надпись на кнопке", 24, false) || null,
+      speed,
+      budget,
+      held,
+      returned: 0,
+      views: 0,
+      clicks: 0,
+      status: "review",
+      created_at: clock.stamp(),
     })
     return { campaign: recordOf(campaign) }
   })

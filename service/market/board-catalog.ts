@@ -16,12 +16,16 @@ export const STRIKES_TO_BAN = 3
 
 const text = (key: string, label: string, required = false): CategoryField => ({ key, label, type: "text", required })
 const number = (key: string, label: string, required = false): CategoryField => ({
-  ...{ key, label, required },
+  key,
+  label,
+  required,
   type: "number",
 })
 const bool = (key: string, label: string, required = false): CategoryField => ({ key, label, type: "bool", required })
 const select = (key: string, label: string, options: string, required = false): CategoryField => ({
-  ...{ key, label, required },
+  key,
+  label,
+  required,
   type: "select",
   options: options.split(", "),
 })

@@ -72,7 +72,9 @@ function fieldsOf(body: Partial<ListingRequest>, kind: ListingKind) {
   const hours = Number(body.delivery_hours) || 24
   if (!Number.isInteger(hours) || hours < 1 || hours > MOST_HOURS) throw badInput("Неверный срок выдачи")
   return {
-    ...{ title, fixed, kind },
+    title,
+    fixed,
+    kind,
     category: place.child.key,
     description: textOf(body.description, "описание", 4000, false),
     fixed_sum: sum,

@@ -65,7 +65,16 @@ export function listingFor(app: Service, readerId: number, listing: BoardListing
   const price = priceOf(listing)
   const isOwn = readerId === listing.seller_id
   return {
-    ...{ id, status, category, title, description, photos, kind, fixed, delivery_hours, attrs },
+    id,
+    status,
+    category,
+    title,
+    description,
+    photos,
+    kind,
+    fixed,
+    delivery_hours,
+    attrs,
     parent: parent.key,
     parent_title: parent.title,
     category_title: child.title,
@@ -90,7 +99,9 @@ export const reviewsFor = (app: Service, readerId: number, sellerId: number): Bo
     .sort((a, b) => b.review.id - a.review.id)
     .slice(0, LAST_REVIEWS)
     .map(({ order, review: { id, rating, text, at } }) => ({
-      ...{ id, rating, text },
+      id,
+      rating,
+      text,
       buyer: { username: personOf(app, readerId, order.buyer_id).username },
       created_at: at,
       listing_title: order.title,
@@ -103,7 +114,9 @@ export function orderFor(app: Service, readerId: number, order: BoardOrderRecord
   const { id, listing_id, title, kind, qty, deal_id, review, created_at } = order
   const deal = dealsTable(app).get(deal_id)!
   return {
-    ...{ id, qty, created_at },
+    id,
+    qty,
+    created_at,
     listing: { id: listing_id, title, kind },
     amount_vlm: (deal.sum + deal.fee) / MILLION,
     status: deal.status,

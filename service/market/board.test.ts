@@ -24,8 +24,14 @@ const team = person("team", { staff: true })
 const newcomer = () => person(`p_${app.state.nextId("t")}`)
 
 const KEY: ListingRequest = {
-  ...{ category: "keys", title: "Ключ для редактора", description: "Навсегда", price: 10, currency_mode: "VLM" },
-  ...{ kind: "instant", delivery_hours: 24, attrs: { platform: "Windows" } },
+  category: "keys",
+  title: "Ключ для редактора",
+  description: "Навсегда",
+  price: 10,
+  currency_mode: "VLM",
+  kind: "instant",
+  delivery_hours: 24,
+  attrs: { platform: "Windows" },
 }
 const at = ({ id }: { id: number }, more = "") => `/api/board/listings/${id}${more}`
 const change = async (who: Person, method: string, path: string, body?: object): Promise<BoardListing> =>
@@ -193,8 +199,12 @@ test("a pin costs its bid for each day that has passed; the rest comes back", as
 test("the feed finds by words, category, kind, stock and what the goods are", async () => {
   const seller = newcomer()
   const vps = (ram: string, country: string, price: number) => ({
-    ...{ category: "vps", title: `Сервер ${ram}`, attrs: { ram, country }, price },
-    ...{ kind: "manual" as const, stock: null },
+    category: "vps",
+    title: `Сервер ${ram}`,
+    attrs: { ram, country },
+    price,
+    kind: "manual" as const,
+    stock: null,
   })
   const small = await sell(seller, vps("1,5", "Россия", 30))
   const large = await sell(seller, { ...vps("16", "Германия", 1000), currency_mode: "RUB" })

@@ -106,7 +106,13 @@ export function cardFor(app: Service, readerId: number, ownerId: number): Dating
   const liked = readerId === ownerId ? undefined : swipeOf(app, ownerId, readerId)
   const isKnown = liked?.kind === "super" || (liked?.kind === "like" && areLikesOpen(app, people.get(readerId)!))
   return {
-    ...{ about, goal, interests, height, kids, smoke, alcohol },
+    about,
+    goal,
+    interests,
+    height,
+    kids,
+    smoke,
+    alcohol,
     user_id: ownerId,
     username: person.username,
     display_name: person.display_name,
@@ -156,7 +162,9 @@ export function matchFor(app: Service, readerId: number, match: MatchRecord): Da
   const { id, chat_id, intro } = match
   const otherId = otherOf(match, readerId)
   return {
-    ...{ id, chat_id, intro },
+    id,
+    chat_id,
+    intro,
     peer: personOf(app, readerId, otherId),
     card: maySee(app, readerId, otherId) ? cardFor(app, readerId, otherId) : undefined,
   }
@@ -202,7 +210,11 @@ export function datingMe(app: Service, user: UserRecord): DatingMe {
         }
       : null,
     user: {
-      ...{ id, username, display_name, avatar, gender },
+      id,
+      username,
+      display_name,
+      avatar,
+      gender,
       city: current_city || city,
       city_temporary: current_city !== "",
     },

@@ -99,12 +99,17 @@ export function datingIntros(app: Service) {
     const sum = priceOf("intro")
     checkPrice(sum, body.expected_price)
     const { held, entry } = take(app, user.id, {
-      ...{ sum, type: "dating_intro_hold", party_id: to },
+      sum,
+      type: "dating_intro_hold",
+      party_id: to,
       note: noteOf(app, to),
     })
     intros.put({
       id: state.nextId("dating_intros"),
-      ...{ from_id: user.id, to_id: to, text, status: "pending" },
+      from_id: user.id,
+      to_id: to,
+      text,
+      status: "pending",
       held,
       entry_id: entry.id,
       until: clock.now() + WAIT_MS,

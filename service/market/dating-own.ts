@@ -73,8 +73,16 @@ function factsIn(body: Record<string, unknown>): Partial<DatingFacts> {
 }
 
 const NEW_CARD: Omit<DatingCard, "id"> = {
-  ...{ about: "", goal: null, interests: [], height: null, kids: null, smoke: null, alcohol: null },
-  ...{ active: true, hide_from_contacts: false, incognito: false },
+  about: "",
+  goal: null,
+  interests: [],
+  height: null,
+  kids: null,
+  smoke: null,
+  alcohol: null,
+  active: true,
+  hide_from_contacts: false,
+  incognito: false,
 }
 
 /** The person's own card with its photos, whom they look for, and what they buy. */

@@ -135,7 +135,12 @@ export function datingPerson(app: Service, user: UserRecord): DatingPerson {
   return (
     people.get(user.id) ??
     people.put({
-      ...{ id: user.id, photos: [], prefs: null, plus_until: null, boosted_until: null, likes_until: null },
+      id: user.id,
+      photos: [],
+      prefs: null,
+      plus_until: null,
+      boosted_until: null,
+      likes_until: null,
       likes: { of: "", used: 0 },
       supers: { of: "", used: 0 },
     })

@@ -28,7 +28,11 @@ const change = (who: Person, body: object) => who.call<DatingMe>("PUT", "/api/da
 const live = (who: Person, body: ProfileChange) => who.call("PATCH", "/api/profile", body)
 const look = (who: Person, body: object) =>
   who.call<DatingMe>("PUT", "/api/dating/prefs", {
-    ...{ gender: "any", age_min: 18, age_max: 99, scope: "city", goal: null },
+    gender: "any",
+    age_min: 18,
+    age_max: 99,
+    scope: "city",
+    goal: null,
     ...body,
   })
 

@@ -117,7 +117,9 @@ export function deals(app: Service) {
         text: textOf(text, "пункт приёмки", 200),
         done: false,
       })),
-      ...{ stages, sum, fee },
+      stages,
+      sum,
+      fee,
       site: origin,
       notice: !isThere,
     })

@@ -24,7 +24,11 @@ export function reputationOf(app: Service, userId: number): DealReputation {
 export function summaryFor(app: Service, deal: DealRecord, role: DealRole, readerId: number): DealSummary {
   const { id, title, status, sum, dispute_note = "" } = deal
   return {
-    ...{ id, title, status, role, dispute_note },
+    id,
+    title,
+    status,
+    role,
+    dispute_note,
     amount: sum / MILLION,
     buyer: sideOf(app, readerId, deal.buyer_id),
     seller: sideOf(app, readerId, deal.seller_id),
@@ -35,7 +39,8 @@ export function dealFor(app: Service, deal: DealRecord, role: DealRole, readerId
   const { buyer_id, seller_id, terms, checklist, stages } = deal
   return {
     ...summaryFor(app, deal, role, readerId),
-    ...{ terms, checklist },
+    terms,
+    checklist,
     fee: deal.fee / MILLION,
     reputation: { buyer: reputationOf(app, buyer_id), seller: reputationOf(app, seller_id) },
     milestones: stages.map(({ id, title, sum, status }) => ({ id, title, status, amount: sum / MILLION })),
@@ -49,7 +54,10 @@ export function dealFor(app: Service, deal: DealRecord, role: DealRole, readerId
     messages: dealIndexes(app)
       .messages(deal.id)
       .map(({ id, user_id, role, text, file, created_at }) => ({
-        ...{ id, role, text, created_at },
+        id,
+        role,
+        text,
+        created_at,
         user: { id: user_id, username: personOf(app, readerId, user_id).username },
         file: file ?? null,
       })),

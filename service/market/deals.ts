@@ -10,12 +10,15 @@ import { type DealRecord, dealsTable, hasGoods, isActive, partiesOf } from "./de
 import { openGoods, sealGoods } from "./goods.ts"
 
 export const cardOf = ({ id, status, sum, title }: DealRecord): EscrowRecord => ({
-  ...{ id, status, title },
+  id,
+  status,
+  title,
   amount: sum / MILLION,
 })
 
 const entryOf = (deal: DealRecord, type: EntryInfo["type"], partyId: number): EntryInfo => ({
-  ...{ type, party_id: partyId },
+  type,
+  party_id: partyId,
   note: `Сделка #${deal.id}: ${deal.title}`,
 })
 

@@ -24,10 +24,16 @@ class Refusal extends Error {
 
 const unixTime = (at: string) => timeMs(at) / 1000
 const faceOf = ({ id, is_bot = false, display_name, username }: UserRecord) => ({
-  ...{ id: ID_OFFSET + id, is_bot, first_name: display_name, username },
+  id: ID_OFFSET + id,
+  is_bot,
+  first_name: display_name,
+  username,
 })
 const privateChat = ({ id, display_name, username }: UserRecord) => ({
-  ...{ id: ID_OFFSET + id, type: "private", first_name: display_name, username },
+  id: ID_OFFSET + id,
+  type: "private",
+  first_name: display_name,
+  username,
 })
 
 /** What the bots of the people ask: where they are, what was written to them, and to answer it. */
@@ -48,7 +54,9 @@ export function botApi(app: Service) {
     const number = state.nextId("bot_updates")
     const [command] = /^\/\w+/.exec(text) ?? []
     updates.put({
-      ...{ id: `${bot.id}:${number}`, bot_id: bot.id, number },
+      id: `${bot.id}:${number}`,
+      bot_id: bot.id,
+      number,
       message: {
         message_id: message?.id ?? number,
         from: faceOf(person),
@@ -79,7 +87,9 @@ export function botApi(app: Service) {
   const methods: Record<string, Method> = {
     getme: ({ id }) => ({
       ...faceOf(accounts.users.get(id)!),
-      ...{ can_join_groups: false, can_read_all_group_messages: false, supports_inline_queries: false },
+      can_join_groups: false,
+      can_read_all_group_messages: false,
+      supports_inline_queries: false,
     }),
     deletewebhook(bot, { drop_pending_updates }) {
       table.put(Object.assign(bot, { webhook_url: "", webhook_secret: "" }))

@@ -35,7 +35,12 @@ export function ownBotRoutes(app: Service) {
   const recordOf = (bot: OwnBot): BotRecord => {
     const { display_name, username, avatar, about } = accounts.users.get(bot.id)!
     return {
-      ...{ id: bot.id, name: display_name, username, avatar, about, webhook_url: bot.webhook_url },
+      id: bot.id,
+      name: display_name,
+      username,
+      avatar,
+      about,
+      webhook_url: bot.webhook_url,
       tg_linked: bot.telegram !== undefined,
       tg_username: bot.telegram?.username ?? null,
       stats: { chats: store.membershipsOf(bot.id).length, pending_updates: updatesOf(bot.id).length },
@@ -140,7 +145,9 @@ export function ownBotRoutes(app: Service) {
     return {
       bot: recordOf(bot),
       telegram: {
-        ...{ username, webhook_set, note: webhook_set ? undefined : "сервер доступен не по https" },
+        username,
+        webhook_set,
+        note: webhook_set ? undefined : "сервер доступен не по https",
         imported: { avatar: false, description: true, commands: 0, menu_button: false },
       },
       existing,

@@ -34,7 +34,12 @@ export function products(app: Service) {
     return {
       sections: SECTIONS,
       products: PRODUCTS.map(([section, key, title, sub, icon, more]) => ({
-        ...{ key, section, title, sub, icon, view: key },
+        key,
+        section,
+        title,
+        sub,
+        icon,
+        view: key,
         stage: "live",
         ...more,
         locked: more?.adult && !user.adult ? LOCKED : null,

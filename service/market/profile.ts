@@ -36,7 +36,9 @@ export function geoFor(app: Service, userId: number): ProfileStatus {
   const { country, city, gender, current_city, current_city_until, city_privacy } = placeOf(app, userId)
   const isAway = (current_city_until ?? "") > app.clock.stamp()
   return {
-    ...{ country, city, gender },
+    country,
+    city,
+    gender,
     complete: country !== "",
     current_city: isAway ? current_city : "",
     current_city_until: isAway ? current_city_until : null,

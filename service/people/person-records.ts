@@ -64,7 +64,9 @@ export interface PlaceRecord extends ProfileGeo {
 export const placesTable = ({ state }: Pick<Service, "state">) => state.table<PlaceRecord>("places")
 
 const NOWHERE: Omit<PlaceRecord, "id"> = {
-  ...{ country: "", city: "", gender: null },
+  country: "",
+  city: "",
+  gender: null,
   current_city: "",
   current_city_until: null,
   city_privacy: "all",

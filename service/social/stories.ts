@@ -32,7 +32,12 @@ export function stories(app: Service) {
   const viewFor = (readerId: number, story: StoryRecord): Story => {
     const { id, kind, content, keys, file, created_at, views } = story
     return {
-      ...{ id, kind, content, created_at, sealed_key: keys[readerId], has_file: file !== undefined },
+      id,
+      kind,
+      content,
+      created_at,
+      sealed_key: keys[readerId],
+      has_file: file !== undefined,
       viewed: views.some(({ user_id }) => user_id === readerId),
       ...(story.user_id === readerId && { views: views.length }),
     }
@@ -89,7 +94,12 @@ export function stories(app: Service) {
         ({ user_id }) => accounts.users.get(user_id) && !isBlockedBetween(app, user_id, user.id),
       )
       const story = table.put({
-        ...{ id: state.nextId("stories"), user_id: user.id, kind, content, created_at: clock.now(), views: [] },
+        id: state.nextId("stories"),
+        user_id: user.id,
+        kind,
+        content,
+        created_at: clock.now(),
+        views: [],
         keys: Object.fromEntries(readers.map(({ user_id, sealed_key }) => [user_id, sealed_key])),
         file: bytes && keepFile(state, bytes),
       })

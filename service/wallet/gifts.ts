@@ -79,7 +79,11 @@ export function cardOf(app: Service, gift: GivenGift): GiftRecord {
     return { id, username, display_name, avatar }
   }
   return {
-    ...{ emoji, title, supply, edition_no, message },
+    emoji,
+    title,
+    supply,
+    edition_no,
+    message,
     from: anonymous ? null : nameOf(gift.from_id),
     to: nameOf(gift.to_id),
     attached_vlm: attached ? attached / MILLION : undefined,
@@ -119,7 +123,13 @@ export function gifts(app: Service) {
     take(app, user.id, { ...about, sum: price + attached, party_id: to.id })
     const anonymous = body.anonymous === true
     const gift = table.put({
-      ...{ price, attached, message, anonymous, catalog_id: ware.id, from_id: user.id, to_id: to.id },
+      price,
+      attached,
+      message,
+      anonymous,
+      catalog_id: ware.id,
+      from_id: user.id,
+      to_id: to.id,
       id: state.nextId("gifts"),
       edition_no: ware.supply && before + 1,
       created_at: clock.stamp(),

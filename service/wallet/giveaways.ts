@@ -47,7 +47,12 @@ export function giveaways(app: Service) {
     const people = claims.map(({ user_id }) => personOf(app, readerId, user_id))
     return {
       giveaway: {
-        ...{ id, status, count, mode, note, creator_id },
+        id,
+        status,
+        count,
+        mode,
+        note,
+        creator_id,
         total: giveaway.total / MILLION,
         expires_at: serverTime(giveaway.until),
         claimed: claims.length,
@@ -70,7 +75,12 @@ export function giveaways(app: Service) {
     checkMayWrite(app, entry)
     const { held } = take(app, user.id, { sum, type: "giveaway", chat_id: entry.chat.id, note })
     const giveaway = table.put({
-      ...{ count, note, total: sum, rest: held, claims: [], status: "open" },
+      count,
+      note,
+      total: sum,
+      rest: held,
+      claims: [],
+      status: "open",
       id: state.nextId("giveaways"),
       chat_id: entry.chat.id,
       creator_id: user.id,

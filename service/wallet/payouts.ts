@@ -41,7 +41,11 @@ export function payouts(app: Service) {
   const payoutsOf = table.index(({ user_id }) => user_id)
 
   const payoutFor = ({ id, sum, address, status, reason, created_at }: PayoutRecord): Payout => ({
-    ...{ id, address, status, reason, created_at },
+    id,
+    address,
+    status,
+    reason,
+    created_at,
     receive: (sum - FEE) / MILLION,
     status_text: STATUS_TEXTS[status],
     tx_url: status === "sent" ? `https://ton.example/transaction/${id}` : null,

@@ -95,7 +95,9 @@ export async function openTestApp() {
       keyFor: (...people: { id: number }[]) => people.map(({ id }) => ({ user_id: id, sealed_key: seal() })),
       say: (chat: { id: number }, more?: object) =>
         call<{ message: Message }>("POST", `/api/chats/${chat.id}/messages`, {
-          ...{ type: "e2e", content: seal(), client_id: randomBytes(8).toString("hex") },
+          type: "e2e",
+          content: seal(),
+          client_id: randomBytes(8).toString("hex"),
           ...more,
         }).then((answer) => answer.message),
       history: (chat: { id: number }, query = "") =>

@@ -3,7 +3,10 @@ import { raise } from "../harness/deeds.ts"
 import { expect, hasSaid, test } from "../harness/page.ts"
 
 const product = (key: string, more?: Partial<ProductRecord>): ProductRecord => ({
-  ...{ key, section: "main", title: key, view: "channels" },
+  key,
+  section: "main",
+  title: key,
+  view: "channels",
   ...more,
 })
 const CATALOG: ProductCatalog = {

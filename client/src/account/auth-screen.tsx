@@ -199,7 +199,10 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
       <form className={css.form} onSubmit={submitAuth}>
         {tab === "login" ? (
           <LoginFields
-            {...{ form, shown, withCode, trust }}
+            form={form}
+            shown={shown}
+            withCode={withCode}
+            trust={trust}
             onShow={setShown}
             onChange={change}
             onWithCode={setWithCode}

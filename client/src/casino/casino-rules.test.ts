@@ -37,7 +37,9 @@ test("the month ends at midnight in Moscow", () => {
   ])
   // What a board leaves out is the default, not what the lobby says.
   expect(ratingSettings({ prizes: [1], places: 3 }, { min_turnover: 0 })).toEqual({
-    ...{ prizes: [500, 300, 200], min_turnover: 0, places: 10 },
+    prizes: [500, 300, 200],
+    min_turnover: 0,
+    places: 10,
   })
 })
 

@@ -46,7 +46,12 @@ export function PanelPage({ sub, data, play, onChooseSlot }: Props) {
 
   const onChanged = () => void reload()
   const bonusProps: BonusPanelProps = {
-    ...{ b: bonusState, games, userId: me?.id, onPlay: play.playBonus, onChooseSlot, onChanged },
+    b: bonusState,
+    games,
+    userId: me?.id,
+    onPlay: play.playBonus,
+    onChooseSlot,
+    onChanged,
     waits: play.hasWindow,
   }
   const above = (

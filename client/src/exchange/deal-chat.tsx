@@ -92,7 +92,11 @@ function Message({ message, own, path }: MessageProps) {
   }
   return (
     <TalkMessage
-      {...{ own, text, file, path, time }}
+      own={own}
+      text={text}
+      file={file}
+      path={path}
+      time={time}
       author={own ? undefined : senderName(sender)}
       isJudge={sender === "moderator"}
       note={kind && (kind === "receipt" ? "чек" : "выписка")}

@@ -5,14 +5,24 @@ import { dealLadderText, type FormFields, formOf, requestOf, toTextMethod } from
 const plain = (text: string) => text.replaceAll("\u00a0", " ")
 const stats: P2PStats = { max_deal_rub: 300_000 }
 const listing = {
-  ...{ listed: true, sell_left: 40, percent: 2.5, min_fiat: 500, max_fiat: 900_000, terms: "", about: "о себе" },
+  listed: true,
+  sell_left: 40,
+  percent: 2.5,
+  min_fiat: 500,
+  max_fiat: 900_000,
+  terms: "",
+  about: "о себе",
   methods: [{ id: 7, type: "sbp", bank: "Т-Банк", holder: "Анна С.", details: "+7 900", daily_limit_rub: 5000 }],
   deal_cap_rub: 5000,
 } as unknown as P2PListing
 
 test("requisites of the older kinds become text, with all that they told", () => {
   expect(toTextMethod(listing.methods[0]!)).toEqual({
-    ...{ id: 7, type: "text", bank: "Т-Банк", holder: "", daily_limit_rub: "5000" },
+    id: 7,
+    type: "text",
+    bank: "Т-Банк",
+    holder: "",
+    daily_limit_rub: "5000",
     details: "СБП +7 900\nТ-Банк\nАнна С.",
   })
   const card = { type: "card" as const, details: "2202", daily_limit_rub: null }

@@ -41,7 +41,11 @@ export function limitsOf(stats: P2PStats): typeof DEFAULTS {
 }
 
 export const emptyMethod = (): MethodFields => ({
-  ...{ type: "text", details: "", bank: "", holder: "", daily_limit_rub: "" },
+  type: "text",
+  details: "",
+  bank: "",
+  holder: "",
+  daily_limit_rub: "",
 })
 
 /** Requisites of the older kinds as free text, which is all that is edited here. */

@@ -22,7 +22,11 @@ const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
 const button = (name: string | RegExp) => page.getByRole("button", { name })
 
 const wallet = (balance: number, payout: WalletRecord["payout"] = { enabled: true }): WalletRecord => ({
-  ...{ balances: { VLM: balance }, frozen: 0, premium: false, rub_per_usdt: 80, ton_deposit: false },
+  balances: { VLM: balance },
+  frozen: 0,
+  premium: false,
+  rub_per_usdt: 80,
+  ton_deposit: false,
   payout,
 })
 

@@ -60,7 +60,11 @@ function Picker({ onClose, peer, chatId, noChat = false, onSent }: Omit<GiftPick
       </div>
       {picked ? (
         <GiftForm
-          {...{ onClose, peer, chatId, noChat, onSent }}
+          onClose={onClose}
+          peer={peer}
+          chatId={chatId}
+          noChat={noChat}
+          onSent={onSent}
           item={picked}
           most={data.max_attach_vlm}
           reload={reload}
@@ -116,7 +120,10 @@ function GiftForm({ item, most, reload, onClose, peer, chatId, noChat, onSent }:
   const isApart = noChat || (anonymous && !chatId)
   /** Without the caption: whoever words it anew after a lost answer still pays once. */
   const giftIn = (chat_id: number | undefined): GiftRequest => ({
-    ...{ to_id: peer.id, chat_id, catalog_id: item.id, anonymous },
+    to_id: peer.id,
+    chat_id,
+    catalog_id: item.id,
+    anonymous,
     attach_vlm: attached || undefined,
   })
   const gift = giftIn(isApart ? undefined : (chatId ?? knownChat))

@@ -3,7 +3,12 @@ import { expect, test } from "vitest"
 import { txDetails, txIcon, txSum, txTitle } from "./tx-texts.ts"
 
 const tx = (more: Partial<WalletTx>): WalletTx => ({
-  ...{ id: 1, direction: "in", type: "deposit", amount: 10, asset: "VLM", created_at: "2025-01-01 10:00:00" },
+  id: 1,
+  direction: "in",
+  type: "deposit",
+  amount: 10,
+  asset: "VLM",
+  created_at: "2025-01-01 10:00:00",
   ...more,
 })
 const anna = { id: 2, username: "anna", display_name: "Анна" }

@@ -71,7 +71,7 @@ export function MediaStorageSheet({ open, onClose }: Props) {
               ? `Включён режим «Без следов на телефоне»: новые фото, видео и голосовые здесь не хранятся. Сохранённые раньше остались: ${amountText(stats)}. Чтобы открыть их или сделать копию, выключите режим.`
               : "Включён режим «Без следов на телефоне»: фото, видео и голосовые здесь не хранятся — их нечего удалять или копировать."}
           </div>
-          {stats.count > 0 && <Chats {...{ stats, running, start }} />}
+          {stats.count > 0 && <Chats stats={stats} running={running} start={start} />}
         </>
       ) : (
         <>
@@ -84,9 +84,9 @@ export function MediaStorageSheet({ open, onClose }: Props) {
               доставки. Медиа каналов хранятся на сервере — удалённые отсюда загрузятся снова.
             </p>
           </div>
-          <BackupCard {...{ stats, running, progress, start }} onProgress={setProgress} />
-          <KeepChoice {...{ running, start }} />
-          {stats.chats.length > 0 && <Chats {...{ stats, running, start }} />}
+          <BackupCard stats={stats} running={running} progress={progress} start={start} onProgress={setProgress} />
+          <KeepChoice running={running} start={start} />
+          {stats.chats.length > 0 && <Chats stats={stats} running={running} start={start} />}
         </>
       )}
     </Sheet>

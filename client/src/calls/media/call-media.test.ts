@@ -8,13 +8,24 @@ test("the line about the link counts from the sample before", () => {
         { id: "way", type: "candidate-pair", nominated: true, state: "succeeded", currentRoundTripTime: 0.0421 },
         { id: "vp8", type: "codec", mimeType: "video/VP8" },
         {
-          ...{ id: "out", type: "outbound-rtp", kind: "video", codecId: "vp8", bytesSent: 125_000 * seconds },
-          ...{ frameWidth: 640, frameHeight: 360, framesPerSecond: 24.6, qualityLimitationReason: "cpu" },
+          id: "out",
+          type: "outbound-rtp",
+          kind: "video",
+          codecId: "vp8",
+          bytesSent: 125_000 * seconds,
+          frameWidth: 640,
+          frameHeight: 360,
+          framesPerSecond: 24.6,
+          qualityLimitationReason: "cpu",
         },
         { id: "in", type: "inbound-rtp", kind: "video", bytesReceived: 0 },
         {
-          ...{ id: "voice", type: "inbound-rtp", kind: "audio", bytesReceived: 1000 * seconds },
-          ...{ packetsLost: 5 * seconds, packetsReceived: 45 * seconds },
+          id: "voice",
+          type: "inbound-rtp",
+          kind: "audio",
+          bytesReceived: 1000 * seconds,
+          packetsLost: 5 * seconds,
+          packetsReceived: 45 * seconds,
         },
       ].map((stat) => [stat.id, stat]),
     ) as unknown as RTCStatsReport
@@ -35,7 +46,9 @@ test.for([
 /** Each camera by its id; what can't look the way it is asked to is refused, or ignores it. */
 function fakeCameras(ids: string[], open: (wanted: { facing?: string; id?: string }) => string) {
   const makeTrack = (deviceId: string) => ({
-    ...{ enabled: true, readyState: "live", label: "" },
+    enabled: true,
+    readyState: "live",
+    label: "",
     getSettings: () => ({ deviceId }),
     stop() {
       this.readyState = "ended"

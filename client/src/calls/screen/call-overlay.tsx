@@ -139,7 +139,8 @@ export function CallOverlay(props: CallOverlayProps) {
       />
       {isFull && (
         <NoPicture
-          {...{ call, localIsLarge }}
+          call={call}
+          localIsLarge={localIsLarge}
           isOff={localIsLarge ? camOff : remoteStream !== null && !remotePicture}
           ready={localIsLarge ? localReady.ready : remoteReady.ready}
         />
@@ -153,7 +154,7 @@ export function CallOverlay(props: CallOverlayProps) {
 
   return (
     <Layer overLock>
-      <Frame {...{ isPill, pip, level }} onRestore={() => setMinimised(false)}>
+      <Frame isPill={isPill} pip={pip} level={level} onRestore={() => setMinimised(false)}>
         {sound}
         {stage}
         {pip && (
@@ -180,7 +181,11 @@ export function CallOverlay(props: CallOverlayProps) {
         {isFull && (
           <FullView
             {...props}
-            {...{ clock, hasVideo, isActive, offersPip, hidden }}
+            clock={clock}
+            hasVideo={hasVideo}
+            isActive={isActive}
+            offersPip={offersPip}
+            hidden={hidden}
             videoLayout={hasVideo && (isActive || preCallVideo)}
             bothShown={showRemote && showLocal && !localForced}
             onMinimise={() => setMinimised(true)}

@@ -103,7 +103,11 @@ export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: Casi
     const { spins_total, spins_left, win_cap, cap } = bonus
     const played = spins_total - spins_left
     cards.push({
-      ...{ id: bonus.id, kicker: "Фриспины", title: bonus.title, expires: bonus.expires_at, plays: true },
+      id: bonus.id,
+      kicker: "Фриспины",
+      title: bonus.title,
+      expires: bonus.expires_at,
+      plays: true,
       share: played / Math.max(1, spins_total),
       rows: [
         ["Сыграно", `${played} из ${spins_total}`],
@@ -119,7 +123,10 @@ export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: Casi
     const { spins_left, wagered, wager_need, cash } = bonus
     const times = Math.round(wager_need / Math.max(0.01, cash || 1))
     cards.push({
-      ...{ id: bonus.id, title: bonus.title, expires: bonus.expires_at, plays: bonus.status === "active" },
+      id: bonus.id,
+      title: bonus.title,
+      expires: bonus.expires_at,
+      plays: bonus.status === "active",
       kicker: spins_left > 0 ? "Фриспины" : `Отыгрыш ×${times || ""}`,
       share: wager_need > 0 ? wagered / wager_need : undefined,
       rows: [
@@ -141,7 +148,10 @@ export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: Casi
   if (aside) {
     const { won, cap, done, need } = aside
     cards.push({
-      ...{ id: aside.id, title: aside.title, expires: aside.expires_at, plays: true },
+      id: aside.id,
+      title: aside.title,
+      expires: aside.expires_at,
+      plays: true,
       kicker: `Выигрыш фриспинов · ×${aside.wager_x}`,
       share: need > 0 ? done / need : 0,
       rows: [
@@ -156,7 +166,11 @@ export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: Casi
   }
   for (const { id, title, cash, wager_need } of queued) {
     cards.push({
-      ...{ id, title, kicker: "В очереди", plays: false, lost: "Бонус в очереди не начнётся." },
+      id,
+      title,
+      kicker: "В очереди",
+      plays: false,
+      lost: "Бонус в очереди не начнётся.",
       rows: [
         ["Бонус", fmtCasinoVlm(cash)],
         ["Отыгрыш", fmtCasinoVlm(wager_need)],

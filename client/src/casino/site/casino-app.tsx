@@ -110,7 +110,9 @@ export function CasinoApp() {
 
   const base = useMemo<SiteBase>(
     () => ({
-      ...{ page, query, setQuery },
+      page,
+      query,
+      setQuery,
       auth: (mode = "login", note = "") => setRequest({ mode, note }),
       support: goToSupport,
       rules: () => raise("vm:open-rules", "casino"),

@@ -107,7 +107,9 @@ export function CasinoSignedIn({ route: [page, sub], go, base }: Props) {
     () => ({
       ...EMPTY_HALL,
       ...base,
-      ...{ user, turnover, reportTurnover: setTurnover },
+      user,
+      turnover,
+      reportTurnover: setTurnover,
       cashier: () => openCashier(),
     }),
     [base, user, turnover, setTurnover, openCashier],

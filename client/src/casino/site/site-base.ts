@@ -7,6 +7,9 @@ export type SiteBase = Pick<CasinoContextValue, "page" | "query" | "setQuery" | 
 export const EMPTY_HALL = {
   ...gamesValue([], 0),
   ...lobbyValue(),
-  ...{ user: null, turnover: 0, bonusState: null, refPct: 0 },
+  user: null,
+  turnover: 0,
+  bonusState: null,
+  refPct: 0,
   play: () => {},
 }

@@ -10,7 +10,11 @@ export interface StatusLevel {
 }
 
 const level = (id: string, name: string, min: number, color: string, cashback: number): StatusLevel => ({
-  ...{ id, name, min, color, cashback },
+  id,
+  name,
+  min,
+  color,
+  cashback,
   picture: `/casino/status/${id}.jpg`,
 })
 

@@ -45,7 +45,12 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
   const { followBottom } = list
   const topic = () => topics.getState().current
   const composer = createComposer({
-    ...{ app, chat, conversation, toast, followBottom, topic },
+    app,
+    chat,
+    conversation,
+    toast,
+    followBottom,
+    topic,
     hasFiles: () => attachments.getState().items.length > 0,
   })
   const flags = () => {

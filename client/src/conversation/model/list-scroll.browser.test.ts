@@ -58,7 +58,15 @@ async function open(anchoring: "auto" | "none" = "auto") {
   await frames()
   const row = (id: number) => document.getElementById(`msg-${id}`)!
   return {
-    ...{ area, box, engine, list, rows, atBottom, toasts, add, row },
+    area,
+    box,
+    engine,
+    list,
+    rows,
+    atBottom,
+    toasts,
+    add,
+    row,
     seen: () => seen,
     /** Of the row within the window. */
     top: (id: number) => Math.round(row(id).getBoundingClientRect().top - box.getBoundingClientRect().top),

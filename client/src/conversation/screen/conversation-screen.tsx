@@ -115,7 +115,8 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
       <OpenComments />
       <BotLayer />
       <ChatSheets
-        {...{ sheet, calls }}
+        sheet={sheet}
+        calls={calls}
         isLive={live !== null}
         onOpen={setSheet}
         // After a slow answer another chat may be open.

@@ -47,7 +47,11 @@ test("a start that failed is tried again, also with no chats to show meanwhile",
     if (told.length === 0) throw new Error("нет сети")
   }
   const { stop } = tab.runStartUp({
-    ...{ cached: false, takeMe() {}, loadLists, onFailed: tell, end: tell },
+    cached: false,
+    takeMe() {},
+    loadLists,
+    onFailed: tell,
+    end: tell,
     onReady: () => tell("ready"),
   })
   await expect.poll(() => told, { timeout: 60_000 }).toEqual(["нет сети", "ready"])

@@ -108,9 +108,15 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone, onChan
   const [upload, uploading] = useAction(async (file: File) => change({ image: await uploadAdImage(file) }))
   const [send, sending] = useAction(async () => {
     const agreed: Omit<CampaignRequest, keyof typeof payment> = {
-      ...{ title: form.title.trim(), text: form.text.trim(), button: form.button.trim() || null },
-      ...{ adult, categories: topics, places, image: places.includes("popup") ? form.image : null },
-      ...{ speed: form.speed, expected_price: plan.price },
+      title: form.title.trim(),
+      text: form.text.trim(),
+      button: form.button.trim() || null,
+      adult,
+      categories: topics,
+      places,
+      image: places.includes("popup") ? form.image : null,
+      speed: form.speed,
+      expected_price: plan.price,
     }
     const { campaign } = await payOnce<CampaignReply>(PATH, payment, agreed).catch(lookAgain(onChanged))
     if (!campaign || termsOf(campaign) === termsOf(agreed)) {

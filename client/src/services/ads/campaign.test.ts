@@ -88,7 +88,11 @@ test("a form begins with its channel or its model, and 18+ leaves only the place
   expect(subjectFault(form, subjectOf(form, [adult], CFG))).toContain("на проверке")
   expect(startForm({ chatId: 3 }, [adult], CFG)).toMatchObject({ kind: "link", title: "", url: "" })
   expect(startForm({ from: copied({ budget: 2 }) }, [], { ...CFG, min_budget: 3 })).toMatchObject({
-    ...{ kind: "link", url: "@old", places: ["board"], budget: "3", speed: 2 },
+    kind: "link",
+    url: "@old",
+    places: ["board"],
+    budget: "3",
+    speed: 2,
   })
   const both = { ...startForm({}, [], CFG), places: ["board", "channels"] as AdPlace[] }
   expect(subjectOf({ ...both, ...withAdult(true, CFG) }, [], CFG).places).toEqual(["channels"])

@@ -159,7 +159,17 @@ export function BoardRoot({ onOpenChat, initialListing, initialShop, initialTab 
           )
         }
         const { seller, username } = shown
-        return <SellerSheet key={key} open {...{ seller, username, onClose, onOpenChat }} onOpenListing={openListing} />
+        return (
+          <SellerSheet
+            key={key}
+            open
+            seller={seller}
+            username={username}
+            onClose={onClose}
+            onOpenChat={onOpenChat}
+            onOpenListing={openListing}
+          />
+        )
       })}
     </div>
   )

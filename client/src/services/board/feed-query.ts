@@ -14,7 +14,11 @@ export interface Filters {
 }
 
 export const NO_FILTERS: Filters = {
-  ...{ text: "", top: "", child: "", kind: "", sort: "new" },
+  text: "",
+  top: "",
+  child: "",
+  kind: "",
+  sort: "new",
   inStock: true,
   attrs: {},
 }

@@ -56,7 +56,10 @@ export function BoardListingEditor({ meta, listing, onClose, onSaved }: Props) {
       ) : (
         <Writing
           key={saved?.id ?? "new"}
-          {...{ meta: meta.data, saved, step, setStep }}
+          meta={meta.data}
+          saved={saved}
+          step={step}
+          setStep={setStep}
           isNew={!listing}
           onSaved={(next) => {
             keep(next)
@@ -123,7 +126,8 @@ function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
   if (step === 2) {
     return (
       <Attributes
-        {...{ top, child }}
+        top={top}
+        child={child}
         attrs={form.attrs}
         onChange={(key, value) => change({ attrs: { ...form.attrs, [key]: value } })}
         onBack={() => setStep(1)}

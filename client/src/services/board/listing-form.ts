@@ -16,8 +16,16 @@ export interface ListingForm {
 }
 
 const START: ListingForm = {
-  ...{ category: "", attrs: {}, title: "", description: "", kind: "instant", mode: "VLM" },
-  ...{ price: "", stock: "", unlimited: false, hours: "24" },
+  category: "",
+  attrs: {},
+  title: "",
+  description: "",
+  kind: "instant",
+  mode: "VLM",
+  price: "",
+  stock: "",
+  unlimited: false,
+  hours: "24",
 }
 
 export const formOf = (listing: BoardListing | null): ListingForm =>

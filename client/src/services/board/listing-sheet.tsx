@@ -114,7 +114,7 @@ function Listing({ page: { listing, reviews }, reload, onSeller, onBought }: Lis
         {kind === "instant" && ` (или автоматически через ${hours} ч, если нет спора)`}. Просмотров: {listing.views},
         продаж: {listing.sales}.
       </p>
-      {canBuy && <BuyBlock {...{ listing, quote, reload, onBought }} />}
+      {canBuy && <BuyBlock listing={listing} quote={quote} reload={reload} onBought={onBought} />}
       <Reviews reviews={reviews} title="Отзывы о продавце" />
     </div>
   )

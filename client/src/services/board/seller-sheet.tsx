@@ -34,7 +34,7 @@ function OpenSeller({ onClose, seller, username, onOpenListing, onOpenChat }: Om
   return (
     <Sheet open tall title={shop ? `🏪 ${shop.title}` : (data?.seller.display_name ?? "Продавец")} onClose={onClose}>
       {data ? (
-        <Window page={data} {...{ onClose, onOpenListing, onOpenChat }} />
+        <Window page={data} onClose={onClose} onOpenListing={onOpenListing} onOpenChat={onOpenChat} />
       ) : (
         <Waiting error={error} onRetry={reload} />
       )}

@@ -249,7 +249,12 @@ function CardForm({ dating: { me, change } }: { dating: Dating }) {
   const preview = (): DatingProfile => {
     const { id, display_name, age, city, city_temporary } = me.user
     return {
-      ...{ ...factsOf(form), user_id: id, display_name, age, city, city_temporary },
+      ...factsOf(form),
+      user_id: id,
+      display_name,
+      age,
+      city,
+      city_temporary,
       photos: me.photos.map((photo) => photo.id),
       verified: Boolean(me.profile?.verified_at),
       last_active_at: new Date().toISOString(),

@@ -54,7 +54,12 @@ const termsOf = ({ title, terms, milestones = [] }: Pick<DealRequest, "title" | 
 
 const stageNamed = (number: number): Stage => ({ title: `Этап ${number}`, amount: "" })
 const START: Form = {
-  ...{ seller: "", template: "other", title: "", terms: "", amount: "", staged: false },
+  seller: "",
+  template: "other",
+  title: "",
+  terms: "",
+  amount: "",
+  staged: false,
   stages: [stageNamed(1), stageNamed(2)],
 }
 const [LEAST_STAGES, MOST_STAGES] = [2, 10]

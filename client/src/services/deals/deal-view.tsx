@@ -201,7 +201,8 @@ function Talk({ deal, canWrite, onSent }: TalkProps) {
           own={user.id === myId}
           author={role === "arbiter" ? "⚖️ арбитр" : handleOf(user)}
           isJudge={role === "arbiter"}
-          {...{ text, file }}
+          text={text}
+          file={file}
           path={`/api/deals/${id}/files/${messageId}`}
           time={formatWhen(created_at)}
         />

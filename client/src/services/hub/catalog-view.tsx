@@ -42,7 +42,9 @@ export function CatalogView({ shelves, isLoaded, premium, onOpen, onOpenFolder, 
             <section key={key} className={css.shelf}>
               <Hero
                 art={<Icon name={key === "pc" ? "windows" : "grid"} size={44} stroke={1.5} />}
-                {...{ title, sub, cta }}
+                title={title}
+                sub={sub}
+                cta={cta}
                 onOpen={() => onOpenFolder(key)}
               />
             </section>

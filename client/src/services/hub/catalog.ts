@@ -8,7 +8,12 @@ export const fetchCatalog = (signal?: AbortSignal) =>
   api<ProductCatalog>(`/api/products?v=${CATALOG_VERSION}`, { signal })
 
 const product = (key: string, section: string, title: string, sub: string, icon: string, view = key) => ({
-  ...{ key, section, title, sub, icon, view },
+  key,
+  section,
+  title,
+  sub,
+  icon,
+  view,
   stage: "live" as const,
 })
 

@@ -45,7 +45,13 @@ function Found({ text, activeId, actions, onClear }: Omit<Props, "children"> & {
         </>
       )}
       <FoundMessages text={text} onClear={onClear} onOpen={actions.onOpen} />
-      <FoundElsewhere {...{ text, activeId, onClear }} hasOwn={own.length > 0} onOpen={actions.onOpen} />
+      <FoundElsewhere
+        text={text}
+        activeId={activeId}
+        onClear={onClear}
+        hasOwn={own.length > 0}
+        onOpen={actions.onOpen}
+      />
     </>
   )
 }

@@ -36,7 +36,10 @@ export function ReportSheet({ target, onClose }: { target: ReportTarget; onClose
   const [send, busy] = useAction(async () => {
     const whole = [note.trim(), attach && attachNote].filter(Boolean).join("\n").slice(0, NOTE_MAX)
     const body = {
-      ...{ product, kind, target_id, reason },
+      product,
+      kind,
+      target_id,
+      reason,
       ...(whole && { note: whole }),
       ...(attach && evidence.length > 0 && { evidence }),
     }

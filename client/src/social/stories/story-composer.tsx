@@ -85,7 +85,10 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
   const publish = () => {
     const kind = mode === "text" ? "text" : isVideo ? "video" : "image"
     enqueueStory({
-      ...{ me, kind, bg, to: audience.chosen },
+      me,
+      kind,
+      bg,
+      to: audience.chosen,
       // The other mode's words are a draft that nobody sees now.
       ...(mode === "text" ? { text } : { caption }),
       file: file?.blob,

@@ -293,7 +293,9 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
       {sheet === "views" && <StoryViewsSheet story={story} onClose={() => setSheet(null)} />}
       {sheet === "menu" && (
         <StoryMenu
-          {...{ user, mine, name }}
+          user={user}
+          mine={mine}
+          name={name}
           onRemove={() => void remove()}
           onReport={() => setSheet("report")}
           onLeave={onClose}

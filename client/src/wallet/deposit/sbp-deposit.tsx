@@ -25,7 +25,16 @@ export function SbpDeposit({ method, initialDep = null, ...rest }: DepositFormPr
   const { onBack, onChange } = rest
   if (deposit) {
     const onAgain = () => setDeposit(null)
-    return <SbpRequest key={deposit.id} {...{ method, initial: deposit, onAgain, onBack, onChange }} />
+    return (
+      <SbpRequest
+        key={deposit.id}
+        method={method}
+        initial={deposit}
+        onAgain={onAgain}
+        onBack={onBack}
+        onChange={onChange}
+      />
+    )
   }
   return <NewSbpDeposit method={method} onCreated={setDeposit} {...rest} />
 }
