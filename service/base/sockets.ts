@@ -151,7 +151,8 @@ export function createSockets(state: State, accounts: Accounts): Sockets {
     onDisconnect: (handler) => void disconnectHandlers.push(handler),
     sendTo(users, event, makePayload, { exceptSession, onlySession, exceptTab, onlyTab } = {}) {
       const isMeant = (socket: Socket) => {
-        const [{ id }, tab] = [sessionOf(socket), tabOf(socket)]
+        const { id } = sessionOf(socket)
+        const tab = tabOf(socket)
         if (id === exceptSession || tab === exceptTab) return false
         return (!onlySession || id === onlySession) && (!onlyTab || tab === onlyTab)
       }

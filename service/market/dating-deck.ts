@@ -74,7 +74,8 @@ export function datingDeck(app: Service) {
 
   http.post("/api/dating/swipe", ({ user, session, body }): DatingSwipeReply => {
     const person = datingPerson(app, user)
-    const [to, { kind }] = [Number(body.to), body]
+    const to = Number(body.to)
+    const { kind } = body
     const message = kind === "super" ? textOf(body.message, "сообщение", 200, false) || undefined : undefined
     const answer = (match?: DatingSwipeReply["match"]) => ({ limits: limitsOf(app, people.get(user.id)!), match })
 

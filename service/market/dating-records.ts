@@ -124,7 +124,8 @@ export function putSwipe(
   to_id: number,
   swipe: Pick<Swipe, "kind" | "message" | "final">,
 ): void {
-  const [number, at] = [app.state.nextId("dating_swipes"), app.clock.stamp()]
+  const number = app.state.nextId("dating_swipes")
+  const at = app.clock.stamp()
   datingStore(app).swipes.put({ id: `${from_id}:${to_id}`, from_id, to_id, number, at, ...swipe })
 }
 

@@ -337,7 +337,8 @@ export function createMesh(host: MeshHost) {
       const bytes = statsOf(stats)
         .filter(({ type }) => type === "inbound-rtp")
         .reduce((sum, { bytesReceived }) => sum + Number(bytesReceived ?? 0), 0)
-      const [now, { stall }] = [Date.now(), link]
+      const now = Date.now()
+      const { stall } = link
       if (!stall || bytes > stall.bytes) {
         link.stall = { bytes, since: now, restartedAt: stall?.restartedAt ?? 0 }
       } else if (now - stall.since >= STALL_MS && now - stall.restartedAt >= STALL_PAUSE_MS) {

@@ -46,7 +46,8 @@ export const canShareScreen = () => typeof navigator.mediaDevices?.getDisplayMed
 export function createCapture(stream: MediaStream, host: CaptureHost, first: Partial<CaptureState> = {}) {
   const onMedia = runSerial()
   const onMask = runSerial()
-  let [muted, camOff] = [first.muted === true, first.camOff === true]
+  let muted = first.muted === true
+  let camOff = first.camOff === true
   let mask: VoiceMask | null = null
   /** The voice's mask, also while no microphone is there to wear it. */
   let worn: MaskKind | null = null

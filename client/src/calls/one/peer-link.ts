@@ -215,7 +215,9 @@ export function createPeerLink(host: PeerLinkHost) {
   }
 
   function watchQuality() {
-    let [bad, good, ticks] = [0, 0, 0]
+    let bad = 0
+    let good = 0
+    let ticks = 0
     let weak = false
     let before: { lost: number; received: number } | null = null
     let sample: { at: number; values: Map<string, number> } | null = null

@@ -184,7 +184,8 @@ export async function createVoiceMask(
   let nodes: AudioNode[] = []
   let input: AudioNode | undefined
   const build = (next: MaskKind) => {
-    const [oldNodes, oldInput] = [nodes, input]
+    const oldNodes = nodes
+    const oldInput = input
     nodes = []
     const chain = createMaskChain(context, next, nodes)
     chain.output.connect(compressor)
@@ -199,7 +200,8 @@ export async function createVoiceMask(
   let isOpen = true
   const resume = () => void (isOpen && context.state !== "closed" && context.resume().catch(() => {}))
   context.onstatechange = () => context.state !== "running" && resume()
-  let [lastTime, stalls] = [context.currentTime, 0]
+  let lastTime = context.currentTime
+  let stalls = 0
   const watch = setInterval(() => {
     if (context.state !== "running") resume()
     stalls = context.currentTime === lastTime ? stalls + 1 : 0

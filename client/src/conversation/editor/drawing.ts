@@ -66,7 +66,8 @@ export function measureLayer(surface: Surface, { style, text, size, img }: Edito
   }
   surface.font = fontOf(size)
   const lines = text.split("\n")
-  const [lh, pad] = [1.2 * size, 0.35 * size]
+  const lh = 1.2 * size
+  const pad = 0.35 * size
   const widest = Math.max(...lines.map((line) => surface.measureText(line).width))
   return { lines, lh, w: widest + 2 * pad, h: lines.length * lh + 2 * pad, pad }
 }

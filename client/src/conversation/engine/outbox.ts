@@ -113,7 +113,8 @@ export async function openItem(item: OutboxItem): Promise<Blob | undefined> {
 /** Once made, it is kept: a restart goes on from there. */
 async function readyItem(item: OutboxItem, signal: AbortSignal, report?: SendControl["report"]): Promise<OutboxItem> {
   if (!item.raw) return item
-  const [picked, key] = [await openItem(item), await keyOf(item)]
+  const picked = await openItem(item)
+  const key = await keyOf(item)
   if (!picked || !key) throw fileLost()
   const onProgress = (done: number) => report?.(0.3 * done)
   const ready = await makeReady(item, picked, key, { signal, onProgress })

@@ -35,7 +35,9 @@ interface Around {
 
 export function chatFlags(chat: Chat, { myId, gate, topicClosed = false }: Around): ChatFlags {
   const { type, peer } = chat
-  const [isGroup, isBot, isChannel] = [type === "group", type === "bot", type === "channel"]
+  const isGroup = type === "group"
+  const isBot = type === "bot"
+  const isChannel = type === "channel"
   const isSaved = Boolean(chat.saved)
   const isDirect = type === "direct" && !isSaved
   const isAdmin = isChatAdmin(chat)

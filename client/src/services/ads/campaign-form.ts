@@ -34,8 +34,12 @@ export const CAMPAIGN_STEPS = [
   "Сколько потратить",
   "Проверьте",
 ] as const
-export const [TITLE_MAX, TEXT_MAX, BUTTON_MAX, MOST_TOPICS] = [64, 160, 24, 6]
-const [TITLE_MIN, TEXT_MIN] = [2, 10]
+export const TITLE_MAX = 64
+export const TEXT_MAX = 160
+export const BUTTON_MAX = 24
+export const MOST_TOPICS = 6
+const TITLE_MIN = 2
+const TEXT_MIN = 10
 const URL = /^(@[a-z]\w{2,31}|https:\/\/\S+)$/i
 
 export const IN_REVIEW = "Канал 18+ ещё на проверке — рекламировать его можно после неё"

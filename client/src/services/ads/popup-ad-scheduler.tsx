@@ -9,7 +9,10 @@ import { PopupAdCard } from "./popup-ad-card.tsx"
 import { reportAd } from "./use-served-ad.ts"
 
 const DAY_KEY = "vm_popup_day"
-const [FIRST_MS, LOOK_MS, AGAIN_MS, SEEN_MS] = [45_000, 1500, 4000, 600]
+const FIRST_MS = 45_000
+const LOOK_MS = 1500
+const AGAIN_MS = 4000
+const SEEN_MS = 600
 
 const today = () => new Date().toISOString().slice(0, 10)
 const isTyping = () => {

@@ -102,7 +102,8 @@ function createLivePlayer(element: () => HTMLVideoElement | null, onUnsupported:
     clear,
     buffer,
     stayLive() {
-      const [video, sb] = [element(), buffer()]
+      const video = element()
+      const sb = buffer()
       if (!video || !sb) return
       try {
         stayLive(video, sb)

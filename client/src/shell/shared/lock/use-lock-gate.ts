@@ -134,7 +134,9 @@ export function useLockGate(signedIn: boolean) {
     // Kept without a PIN too: another tab may set one while this one is hidden.
     let hiddenAt = isHidden() ? steadyNow() : 0
     const onVisibility = () => {
-      const [since, now, callSince] = [hiddenAt, steadyNow(), calls.since()]
+      const since = hiddenAt
+      const now = steadyNow()
+      const callSince = calls.since()
       if (isHidden()) hiddenAt = now
       // Who left during a call comes back to it. One that came later opens nothing that was due to be locked.
       if (isHidden() || !since || (callSince && callSince <= since)) return
