@@ -6,20 +6,21 @@ import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { Avatar, Field, Icon, IconBtn, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
+import { Avatar, Field, Icon, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
 import { useSettled } from "@/core/ui/use-settled.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
 import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
-import { SumField, SumInput } from "@/wallet/shared/sum-field.tsx"
+import { SumField } from "@/wallet/shared/sum-field.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import { useRecipient } from "@/wallet/shared/use-recipient.ts"
 import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import { dealFee } from "../shared/deal-fee.ts"
 import { DealReputation } from "./deal-bits.tsx"
 import css from "./deal-create.module.css"
+import { DealStages, FIRST_STAGES, type Stage } from "./deal-stages.tsx"
 import { AMOUNT_DIGITS, fmtDealAmount, parseDealAmount } from "./deal-status.ts"
 
 interface Props {
@@ -33,10 +34,6 @@ interface Props {
   onCreated?: (deal: EscrowDeal) => void
 }
 
-interface Stage {
-  title: string
-  amount: string
-}
 interface Form {
   seller: string
   template: string
@@ -52,7 +49,6 @@ const PATH = "/api/deals"
 const termsOf = ({ title, terms, milestones = [] }: Pick<DealRequest, "title" | "terms" | "milestones">) =>
   JSON.stringify([title, terms ?? "", milestones.map((stage) => [stage.title, stage.amount])])
 
-const stageNamed = (number: number): Stage => ({ title: `Этап ${number}`, amount: "" })
 const START: Form = {
   seller: "",
   template: "other",
@@ -60,9 +56,8 @@ const START: Form = {
   terms: "",
   amount: "",
   staged: false,
-  stages: [stageNamed(1), stageNamed(2)],
+  stages: FIRST_STAGES,
 }
-const [LEAST_STAGES, MOST_STAGES] = [2, 10]
 
 /** The buyer gives the guarantor the money for something that somebody sells. */
 export function DealCreateSheet({ open, ...rest }: Props) {
@@ -113,8 +108,6 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       ...(next.key !== "other" && !isTyped(terms, "terms") && { terms: next.terms }),
     })
   }
-  const changeStage = (at: number, next: Partial<Stage>) =>
-    change({ stages: stages.map((stage, index) => (index === at ? { ...stage, ...next } : stage)) })
 
   /** Without the terms: whoever changes them after a lost answer still pays once. */
   const payment: Pick<DealRequest, "seller" | "amount"> = { seller: seller?.username ?? "", amount: sum }
@@ -223,43 +216,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       </div>
       {staged ? (
         <div className={css.group}>
-          {stages.map((stage, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a stage is known by its place
-            <div key={index} className={css.stage}>
-              <input
-                className="input"
-                value={stage.title}
-                maxLength={120}
-                placeholder={`Этап ${index + 1}`}
-                aria-label={`Название этапа ${index + 1}`}
-                onChange={({ target }) => changeStage(index, { title: target.value })}
-              />
-              <SumInput
-                digits={AMOUNT_DIGITS}
-                value={stage.amount}
-                placeholder="VLM"
-                aria-label={`Сумма этапа ${index + 1}`}
-                onChange={(amount) => changeStage(index, { amount })}
-              />
-              {stages.length > LEAST_STAGES && (
-                <IconBtn
-                  name="close"
-                  size={18}
-                  title={`Убрать этап ${index + 1}`}
-                  onClick={() => change({ stages: stages.filter((other) => other !== stage) })}
-                />
-              )}
-            </div>
-          ))}
-          {stages.length < MOST_STAGES && (
-            <button
-              type="button"
-              className="btn ghost sm"
-              onClick={() => change({ stages: [...stages, stageNamed(stages.length + 1)] })}
-            >
-              Добавить этап
-            </button>
-          )}
+          <DealStages stages={stages} onChange={(stages) => change({ stages })} />
           <p className="hint">
             Итого {fmtDealAmount(sum)}
             {fee !== null && ` · комиссия ${fmtDealAmount(fee)}`}
