@@ -1,5 +1,6 @@
 import type { ComponentProps } from "react"
 import { IconBtn } from "@/core/ui/kit.ts"
+import { VERBATIM } from "@/core/ui/verbatim.ts"
 import css from "./auth.module.css"
 
 interface Props extends Omit<ComponentProps<"input">, "onChange"> {
@@ -14,12 +15,11 @@ export function PasswordInput({ shown, onShow, onChange, ...input }: Props) {
   return (
     <span className={css.withButton}>
       <input
+        {...VERBATIM}
         {...input}
         className="input"
         type={shown ? "text" : "password"}
         required
-        autoCapitalize="none"
-        spellCheck={false}
         onChange={(event) => onChange(event.target.value)}
       />
       {onShow && (
