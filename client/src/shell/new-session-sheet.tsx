@@ -3,7 +3,7 @@ import { DeviceQuestion } from "@/account/shared/device-question.tsx"
 import { formatTime } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { type ApiError, api } from "@/core/net/api.ts"
-import { Sheet, useToast } from "@/core/ui/kit.ts"
+import { useToast } from "@/core/ui/kit.ts"
 
 const HELP =
   "Кто-то только что вошёл в ваш аккаунт с этого устройства. Если это не вы — завершите сеанс: устройство сразу потеряет доступ. Потом смените пароль."
@@ -29,21 +29,22 @@ export function NewSessionSheet({ session, onClose, onEnded }: Props) {
     close()
   })
 
+  if (!session) return null
   return (
-    <Sheet open={session !== null} onClose={close} title="Новый вход в аккаунт">
-      <DeviceQuestion
-        key={session?.session_id}
-        device={session?.device ?? ""}
-        details={formatTime(session?.at)}
-        text={HELP}
-      >
-        <button type="button" className="btn primary block" disabled={busy} onClick={close}>
-          Это я
-        </button>
-        <button type="button" className="btn danger block" disabled={busy} onClick={() => void end()}>
-          Это не я — завершить сеанс
-        </button>
-      </DeviceQuestion>
-    </Sheet>
+    <DeviceQuestion
+      key={session.session_id}
+      title="Новый вход в аккаунт"
+      onClose={close}
+      device={session.device}
+      details={formatTime(session.at)}
+      text={HELP}
+    >
+      <button type="button" className="btn primary block" disabled={busy} onClick={close}>
+        Это я
+      </button>
+      <button type="button" className="btn danger block" disabled={busy} onClick={() => void end()}>
+        Это не я — завершить сеанс
+      </button>
+    </DeviceQuestion>
   )
 }

@@ -51,13 +51,14 @@ const request = (more: Partial<LoginApprovalRequest>): LoginApprovalRequest => (
 const heading = (name: string) => page.getByRole("heading", { name })
 const button = (name: string) => page.getByRole("button", { name })
 
-test("a press that was meant for something else lets nobody in", async () => {
+test("a press that was meant for something else lets nobody in, and leaves the question", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
   await showApprovals()
   for (const id of ["first", "second"]) {
     emit("login:pending", request({ id, device: id }))
     await expect.element(page.getByText(id)).toBeVisible()
     await expect.element(button("Разрешить вход")).toBeDisabled()
+    await userEvent.keyboard("{Escape}")
     await vi.advanceTimersByTimeAsync(1000)
     await expect.element(button("Разрешить вход")).toBeEnabled()
     emit("login:decided", { id })

@@ -5,7 +5,7 @@ import { listen } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Sheet, useToast } from "@/core/ui/kit.ts"
+import { useToast } from "@/core/ui/kit.ts"
 import { DeviceQuestion } from "../shared/device-question.tsx"
 
 const EXPIRY_CHECK_MS = 15_000
@@ -104,24 +104,20 @@ export function LoginApprovals() {
   if (!request) return null
   const own = request.user_id === userId
   return (
-    <Sheet
-      open
-      onClose={() => drop(request.id)}
+    <DeviceQuestion
+      key={request.id}
       title={own ? "Кто-то входит в ваш аккаунт" : `@${request.username} входит в аккаунт`}
+      onClose={() => drop(request.id)}
+      device={request.device}
+      details={`${request.ip ? `IP ${request.ip} · ` : ""}${formatTime(request.at)}`}
+      text={(own ? OWN_HELP : OTHER_HELP) + (request.trust ? TRUST_HELP : "")}
     >
-      <DeviceQuestion
-        key={request.id}
-        device={request.device}
-        details={`${request.ip ? `IP ${request.ip} · ` : ""}${formatTime(request.at)}`}
-        text={(own ? OWN_HELP : OTHER_HELP) + (request.trust ? TRUST_HELP : "")}
-      >
-        <button type="button" className="btn primary block" disabled={busy} onClick={() => void decide(request, true)}>
-          Разрешить вход
-        </button>
-        <button type="button" className="btn danger block" disabled={busy} onClick={() => void decide(request, false)}>
-          Отклонить
-        </button>
-      </DeviceQuestion>
-    </Sheet>
+      <button type="button" className="btn primary block" disabled={busy} onClick={() => void decide(request, true)}>
+        Разрешить вход
+      </button>
+      <button type="button" className="btn danger block" disabled={busy} onClick={() => void decide(request, false)}>
+        Отклонить
+      </button>
+    </DeviceQuestion>
   )
 }

@@ -1,9 +1,11 @@
 import type { ReactNode } from "react"
-import { Icon } from "@/core/ui/kit.ts"
+import { Icon, Sheet } from "@/core/ui/kit.ts"
 import { useSettled } from "@/core/ui/use-settled.ts"
 import css from "./device-question.module.css"
 
 interface Props {
+  title: string
+  onClose: () => void
   device: string
   details: string
   text: string
@@ -12,13 +14,13 @@ interface Props {
 }
 
 /**
- * A device that nobody here may know: what it is, what it wants, and the answers. Needs a `key` for each device: the next
- * question comes by itself, and the press meant for something else would let a stranger in.
+ * A device that nobody here may know: what it is, what it wants, and the answers. It comes by itself: the press that was
+ * meant for something else must neither let a stranger in nor take the warning away. Needs a `key` for each device.
  */
-export function DeviceQuestion({ device, details, text, children }: Props) {
+export function DeviceQuestion({ title, onClose, device, details, text, children }: Props) {
   const settled = useSettled()
   return (
-    <>
+    <Sheet open onClose={() => settled && onClose()} title={title}>
       <div className={`card ${css.device}`}>
         <Icon name="warn" size={26} />
         <div>
@@ -30,6 +32,6 @@ export function DeviceQuestion({ device, details, text, children }: Props) {
       <fieldset className={css.buttons} disabled={!settled}>
         {children}
       </fieldset>
-    </>
+    </Sheet>
   )
 }
