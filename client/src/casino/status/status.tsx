@@ -10,18 +10,17 @@ import css from "./status.module.css"
 interface EmblemProps {
   level: StatusLevel
   size?: "sm" | "md" | "lg"
-  className?: string
 }
 
-export const StatusEmblem = ({ level, size = "md", className }: EmblemProps) => (
-  <span className={cls(css.emblem, css[size], className)} style={toneStyle(level.color)}>
+export const StatusEmblem = ({ level, size = "md" }: EmblemProps) => (
+  <span className={cls(css.emblem, css[size])} style={toneStyle(level.color)}>
     <img src={mediaUrl(level.picture)!} alt={level.name} loading="lazy" draggable={false} />
   </span>
 )
 
 /** `share`: 0 to 1. */
-export const Bar = ({ share, className }: { share: number; className?: string }) => (
-  <span className={cls(css.bar, className)}>
+export const Bar = ({ share }: { share: number }) => (
+  <span className={css.bar}>
     <span style={{ width: `${Math.min(1, share) * 100}%` }} />
   </span>
 )

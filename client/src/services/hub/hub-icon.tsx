@@ -7,6 +7,6 @@ const PATHS: Record<string, string> = {
 }
 
 /** The service names the icons of its products. */
-export const HubIcon = ({ name = "grid", size = 20 }: { name?: string; size?: number }) => (
-  <Icon name={name} path={Object.hasOwn(PATHS, name) ? PATHS[name] : undefined} size={size} />
+export const HubIcon = ({ name = "grid" }: { name?: string }) => (
+  <Icon name={name} path={Object.hasOwn(PATHS, name) ? PATHS[name] : undefined} size={20} />
 )
