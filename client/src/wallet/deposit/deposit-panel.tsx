@@ -3,7 +3,7 @@ import { useState } from "react"
 import { Segments, Waiting } from "@/core/ui/kit.ts"
 import { Unasked } from "@/core/ui/unasked.tsx"
 import { DepositBonusToggle } from "@/screens.ts"
-import { COIN, fmtCoin } from "../shared/money.ts"
+import { COIN, fmtCoin, upToCents } from "../shared/money.ts"
 import css from "./deposit.module.css"
 import { RubDepositList } from "./rub-deposit-list.tsx"
 import { TonDeposit } from "./ton-deposit.tsx"
@@ -40,7 +40,7 @@ function Ways({ wallet, need = 0, onClose, onRub }: DepositPanelProps & { wallet
     <div className={css.panel}>
       {need > 0 && (
         <p className="notice">
-          Не хватает <b>{fmtCoin(need)}</b>. Пополните кошелёк USDT в сети TON или купите монеты за рубли.
+          Не хватает <b>{fmtCoin(upToCents(need))}</b>. Пополните кошелёк USDT в сети TON или купите монеты за рубли.
         </p>
       )}
       {/* Most people are offered no bonus: nobody waits for one, or hears that it failed to load. */}

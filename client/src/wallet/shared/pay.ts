@@ -2,7 +2,7 @@ import { keptRequests } from "@/conversation/shared/kept-requests.ts"
 import { withLock } from "@/core/base/async.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { type ApiError, api, newSendId as idem } from "@/core/net/api.ts"
-import { isSettled } from "@/core/net/one-effect.ts"
+import { isAnswered, isSettled } from "@/core/net/one-effect.ts"
 import { getAccountId } from "@/core/net/session.ts"
 
 export { idem }
@@ -107,11 +107,14 @@ export async function payOnce<T>(path: string, body: object, agreed?: object): P
   }
 }
 
-/** For a payment that failed: what it costs may have changed, and the next press has to show it. */
+/**
+ * For a payment that was refused: what it costs may have changed, and the next press has to show it. After a lost answer
+ * everything stays, or that press would ask for another payment.
+ */
 export const lookAgain =
   (...loads: (() => unknown)[]) =>
   (failure: unknown): never => {
-    for (const load of loads) void load()
+    if (isAnswered(failure as ApiError)) for (const load of loads) void load()
     throw failure
   }
 
