@@ -134,6 +134,25 @@ describe("an invitation", () => {
     expect(await lines()).toEqual(["missed"])
   })
 
+  test("that ended while a page had no connection rings there no more", async () => {
+    const { anna, boris, toBoris, offer, answer, toAnna } = await pair()
+    const [caller, callee] = [await anna.tab("1"), await boris.tab("1")]
+    const comesBack = async () => {
+      await service.tell("drop-sockets", { user_id: boris.id })
+      return (await boris.tab("1")).hears()
+    }
+    await caller.send("call:invite", toBoris(offer("one")))
+    expect(await callee.hears()).toEqual(["call:incoming"])
+    callee.socket.disconnect()
+    await caller.send("call:hangup", toBoris())
+    expect(await comesBack()).toEqual(["call:taken"])
+
+    // Another call of the same person goes on.
+    await caller.send("call:invite", toBoris(offer("two")))
+    await (await boris.tab("1")).send("call:accept", toAnna(answer))
+    expect(await comesBack()).toEqual([])
+  })
+
   test.for(["Anna", "Boris"])("of both at once becomes Anna's call: %s is the first", async (first) => {
     const { anna, boris, toAnna, toBoris, offer, answer, lines } = await pair()
     const [annas, annasOther, boriss] = [await anna.tab("1"), await anna.tab("2"), await boris.tab("1")]

@@ -239,6 +239,11 @@ export function calls(app: Service) {
       // It may have rung while the call was answered elsewhere.
       else if (call.tabs[user.id]?.tab !== tabOf(socket)) socket.emit("call:taken", { from_user_id: call.caller_id })
     }
+    const hasRung = ({ callee_id, rang_at }: CallRecord) => callee_id === user.id && clock.now() - rang_at < RING_MS
+    // A page that has missed the end would ring on.
+    for (const { caller_id: from_user_id } of table.filter(hasRung)) {
+      if (!store.liveBetween(user.id, from_user_id)) socket.emit("call:taken", { from_user_id })
+    }
   })
 
   /** By call and user: since when their tab has had no connection. */

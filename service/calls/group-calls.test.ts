@@ -70,6 +70,20 @@ describe("a call between two takes in a third", () => {
     expect(await again.last("call:moved")).toMatchObject({ chat_id, from_user: { id: people[1].id } })
   })
 
+  test("who learns after a lost connection whether it rings still", async () => {
+    const { people, tabs, add } = await setUp()
+    const { chat_id } = await add(people[2])
+    await tabs[2].hears()
+    const asks = async () => {
+      await tabs[2].send("gcall:state", { chat_id })
+      return tabs[2].hears()
+    }
+    expect(await asks()).toEqual(["gcall:state"])
+    await tabs[2].send("gcall:decline", { chat_id })
+    await tabs[2].hears()
+    expect(await asks()).toEqual(["gcall:ended"])
+  })
+
   test("and the next one is a call of its own, though the first goes on without them", async () => {
     const { people, tabs, add } = await setUp()
     const [anna, boris, vera, gleb] = people

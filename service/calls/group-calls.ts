@@ -243,9 +243,11 @@ export function groupCalls(app: Service) {
   sockets.on("gcall:state", (event) => {
     const { user, socket } = event
     const chat_id = chatIdOf(event)
-    enterChat(app, user.id, chat_id)
     const call = table.get(chat_id)
-    if (call) line.send(user.id, tabOf(socket), "gcall:state", ops.roomFor(call, user.id))
+    if (chat_id > 0) enterChat(app, user.id, chat_id)
+    const isMeant =
+      chat_id > 0 || [...(call?.seats ?? []), ...(call?.ringing ?? [])].some((to) => to.user_id === user.id)
+    if (call && isMeant) line.send(user.id, tabOf(socket), "gcall:state", ops.roomFor(call, user.id))
     else line.send(user.id, tabOf(socket), "gcall:ended", { chat_id })
   })
 

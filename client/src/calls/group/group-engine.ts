@@ -158,6 +158,8 @@ export function createGroupEngine(app: AppStore, notify: (text: string, kind?: "
       const mine = talk()
       if (mine && call?.status === "active") emit("gcall:rejoin", { chat_id: call.chat_id })
       else if (mine?.request) emit("gcall:start", mine.request)
+      // Its end may be missed: it would ring on.
+      else if (call?.adhoc && call.status === "ringing-in") emit("gcall:state", { chat_id: call.chat_id })
       // A call may have ended while nobody heard of it: entering that one would ring everybody.
       askForRooms()
     },
