@@ -185,7 +185,7 @@ export function partners(app: Service) {
 
   http.delete("/api/referral/partners/:id", ({ user, origin, params }) => {
     const branch = branches(app).get(Number(params.id))
-    // Removed before, they are gone all the same.
+    // A partner who is removed already is no error: the press may be a repeated one.
     const own = branch?.agent_id === user.id ? branch : undefined
     // Whom the team has appointed stays a partner without an agent.
     if (own?.by_admin) branches(app).put({ ...own, agent_id: 0 })

@@ -66,7 +66,7 @@ export function provider(app: Service) {
   }
   http.post("/api/casino/provider/close", ({ user, body }) => {
     const id = Number(body.session_id)
-    // Closed before, it is closed all the same.
+    // A session that is closed already is no error.
     if (sessions.get(id)?.user_id === user.id) close(id)
   })
 

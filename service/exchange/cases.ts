@@ -25,7 +25,7 @@ import { shopOrderOf } from "./shop-records.ts"
 
 const CASE = "/api/p2p/mod/orders/:id{[0-9]+}"
 const HISTORY = 20
-/** A client that has just connected has no screen for a case before that. */
+/** A client that has just connected needs so long until it can open a case. */
 const OPENS_MS = 3000
 
 const countsOf = (orders: OrderRecord[], side: Side) => ({

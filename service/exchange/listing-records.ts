@@ -44,7 +44,7 @@ const average = (values: number[]) => Math.round(values.reduce((sum, value) => s
 const minutesBetween = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / 60_000
 
 export function statsOf(app: Service, sellerId: number): SellerStats {
-  // Also what was confirmed before the buyer marked it, but nothing that nobody has paid.
+  // Counts deals that were confirmed before the buyer marked the payment, but none that nobody has paid.
   const closed = salesOf(app)(sellerId).filter(
     ({ paid_at, status, closed_at }) => closed_at && (paid_at || status === "completed"),
   )

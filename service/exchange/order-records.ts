@@ -76,7 +76,7 @@ export const ordersTable = ({ state }: Pick<Service, "state">) => state.table<Or
 export const salesOf = shared((app) => ordersTable(app).index((order) => order.seller_id))
 export const purchasesOf = shared((app) => ordersTable(app).index((order) => order.buyer_id))
 const byActivity = shared((app) => ordersTable(app).index(isActive))
-/** Those with coins and deadlines. */
+/** Orders that still hold coins or wait for a deadline. */
 export const activeOrders = (app: Service) => byActivity(app)(true)
 
 export const orderMessages = ({ state }: Pick<Service, "state">) => state.table<OrderMessageRecord>("p2p_messages")

@@ -55,7 +55,7 @@ export function orders(app: Service) {
     const at = String(body.at)
     if (!TIME.test(at)) throw badInput("Непонятное время")
     if (at <= (order.seen[user.id] ?? "")) return
-    // From the future it would hide what is still to come.
+    // Never later than now: a mark in the future would hide what is still to come.
     order.seen[user.id] = [at, clock.stamp()].sort()[0]!
     table.put(order)
     sockets.sendTo(user.id, "p2p:order", () => ({ id: order.id }), { exceptSession: session.id })

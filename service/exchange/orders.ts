@@ -39,7 +39,7 @@ export function takeSeller(app: Service, order: OrderRecord, terms: Terms) {
 
 type Outcome = "completed" | "cancelled" | "expired"
 
-/** The coins have gone where they belong. */
+/** Ends an order whose coins have been moved. */
 export function finish(app: Service, order: OrderRecord, status: Outcome, note: string) {
   order.status = status
   order.closed_at = app.clock.stamp()

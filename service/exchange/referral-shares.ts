@@ -10,7 +10,7 @@ import { listingsTable } from "./listing-records.ts"
 import type { OrderRecord } from "./order-records.ts"
 
 interface ShareRecord {
-  /** The order's; after it the person's, when they didn't invite the seller themself. */
+  /** The order's id, followed by the person's when they didn't invite the seller themself. */
   id: number | string
   order_id: number
   user_id: number

@@ -13,7 +13,7 @@ export interface ShopOrder extends Pick<PayOrder, "description" | "dispute_mode"
   wrong_codes: number
   /** Until then no code is right, in milliseconds. */
   closed_until: number
-  /** Of the device that came last. */
+  /** The address of the device that came last. */
   ip?: string
 }
 

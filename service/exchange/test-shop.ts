@@ -86,7 +86,7 @@ export function testShop(app: Service) {
     Object.assign(order, { merchant: { name: NAME }, merchant_id: account().id })
     const id = randomBytes(12).toString("hex")
     const return_url = textOf(form?.get("return_url"), "адрес", 2000, false) || `${origin}/api/shop/${id}`
-    // It would run with the rights of the payment page's site.
+    // A "javascript:" address would run with the rights of the payment page's site.
     if (!URL.canParse(return_url) || new URL(return_url).protocol === "javascript:") throw badInput("Непонятный адрес")
     ordersTable(app).put(order)
     table.put({

@@ -133,7 +133,7 @@ export function ads(app: Service) {
     if (campaign?.user_id !== user.id) throw notFound("Такого объявления нет")
     const { action } = params
     if (action === "stop") {
-      // Pressed again after a lost answer it is what was asked for.
+      // An advertisement that is stopped already is no error: the press may be a repeated one.
       if (isLive(campaign)) endCampaign(app, campaign, { status: "finished", end_reason: "stopped" })
       return
     }

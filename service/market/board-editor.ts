@@ -118,7 +118,7 @@ export function boardEditor(app: Service) {
     const fields = fieldsOf(call.body, listing.kind)
     const next = listing.kind === "instant" || stock === undefined ? listing.stock : stockIn(stock)
     Object.assign(listing, fields, { stock: next })
-    // What others can see is read again; anything else, when it comes there.
+    // What others can see is checked again at once; anything else, when it is published.
     if (listing.status !== "draft" && listing.status !== "paused") {
       const verdict = check(app, listing)
       // Sold out, a listing holds no place in the feed: to be published again it takes the usual way.

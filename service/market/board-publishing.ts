@@ -37,7 +37,7 @@ export function keepListing(app: Service, listing: BoardListingRecord): BoardLis
 export function setStatus(app: Service, listing: BoardListingRecord, status: ListingStatus) {
   listing.status = status
   if (status !== "active") endPin(app, listing.id)
-  // What was paid for is there.
+  // Once in the feed, the listing has the place that was paid for: nothing is given back any more.
   if (status === "active" || status === "sold_out") listing.month = undefined
   if (status !== "removed") return
   for (const { id } of unsoldOf(app, listing.id)) dropItem(app, id)

@@ -202,7 +202,7 @@ export function datingOwn(app: Service) {
   http.post("/api/dating/boost", (call): DatingMe => {
     const { user } = call
     const person = datingPerson(app, user)
-    // It would be paid for nothing.
+    // With a hidden card it would be paid for nothing.
     checkIsPublic(app, user.id)
     charge(call, "boost", "Знакомства: буст")
     people.put({ ...person, boosted_until: clock.longer(person.boosted_until, PRICES.boost_minutes * MINUTE) })

@@ -71,7 +71,7 @@ export function giveaways(app: Service) {
     await confirmSum(app, user.id, sum, body.auth_key)
     const entry = openChat(app, user.id, body.chat_id)
     if (entry.chat.type !== "group") throw badInput("Раздать можно только в группе")
-    // Nobody would learn of it.
+    // A giveaway is announced by a message: without the right to write one nobody would learn of it.
     checkMayWrite(app, entry)
     const { held } = take(app, user.id, { sum, type: "giveaway", chat_id: entry.chat.id, note })
     const giveaway = table.put({

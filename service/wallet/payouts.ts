@@ -16,7 +16,7 @@ import {
   take,
 } from "../people/balances.ts"
 
-/** The network doesn't take this sum: it comes back. */
+/** A payout of this sum plays one that the network refuses: the money comes back. */
 const REFUSED = 13 * MILLION
 const SENT_MS = 5000
 const FEE = RULES.payout.fee * MILLION

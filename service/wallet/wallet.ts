@@ -43,7 +43,7 @@ export function wallet(app: Service) {
   })
 
   http.get("/api/vlm/history", ({ user, query }): HistoryReply => {
-    // The first look at an account writes what it begins with.
+    // The first look at a balance creates it, with what every account begins with.
     balanceOf(app, user.id)
     const before = Number(query.before) || Number.POSITIVE_INFINITY
     const limit = Math.min(Number(query.limit) || MAX_PAGE, MAX_PAGE)

@@ -6,7 +6,7 @@ import { type ApiError, api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { useToast } from "@/core/ui/kit.ts"
 
-/** With the summary, which everything waits for. */
+/** The data once its summary is there: nothing is drawn before that. */
 export type CasinoData = ReturnType<typeof useCasinoData> & { summary: CasinoSummary }
 
 /** What the signed-in casino knows, kept up to date. */
@@ -28,7 +28,7 @@ export function useCasinoData() {
       }),
     [app, isHeld, reload, setData],
   )
-  // What was told meanwhile came to nobody.
+  // Events sent while there was no connection are lost.
   useEffect(() => listen("vm:socket-connect", () => void reload()), [reload])
 
   const isUnderage = (error as ApiError | undefined)?.code === "ADULT_CONFIRM"
@@ -47,7 +47,7 @@ export function useCasinoData() {
       void catalog.reload()
     },
     catalog: catalog.data,
-    /** It has answered, if only with a failure. */
+    /** The catalogue has come, or has failed to. */
     hasCatalog: catalog.data !== undefined || catalog.error !== undefined,
     lobby: lobby.data,
   }

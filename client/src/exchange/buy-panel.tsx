@@ -57,7 +57,7 @@ export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
     setChanged("")
   }
   const picked = quote.data?.operators.find(({ user }) => user.id === pickedId)
-  // Gone from the offers, a seller who comes back must not open by themselves.
+  // The picked seller has left the offers. Without this their terms would open by themselves when they come back.
   if (pickedId !== null && quote.data && !picked) pick(null)
   const rate = quote.data?.rub_per_usdt ?? book.data?.rub_per_usdt
 
@@ -129,7 +129,7 @@ export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
       )}
       {picked && (
         <TermsSheet
-          // Other terms are read and agreed to anew.
+          // A new key for changed terms: they have to be read and agreed to anew.
           key={`${picked.user.id}/${picked.version}`}
           offer={picked}
           payMin={payMin}

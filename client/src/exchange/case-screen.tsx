@@ -20,7 +20,7 @@ import { formatDealTime } from "./order-times.ts"
 import { showDeal } from "./shared/shown-deals.ts"
 
 interface Props {
-  /** Of the order. */
+  /** Id of the order. */
   id: number
   onBack: () => void
   /** A window of its own above the app; else in place, below a way back. */

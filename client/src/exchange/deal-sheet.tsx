@@ -101,7 +101,7 @@ export function DealSheet({ id, onClose, onChanged, embedded, asScreen, backLabe
   useEffect(() => showDeal(id), [id])
   const box = useRef<HTMLDivElement>(null)
   const isLoaded = data !== undefined
-  // In place it stands below other things, and what it took the place of may have been scrolled far down.
+  // Embedded, the deal takes the place of a list that may have been scrolled far down.
   useLayoutEffect(() => {
     if (isLoaded) box.current?.scrollIntoView()
   }, [isLoaded])

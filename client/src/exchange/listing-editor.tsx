@@ -53,7 +53,7 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
   const [changes, change, dropChanges] = useFormDraft<FormFields>("p2p_listing")
   const [errors, setErrors] = useState<{ amount?: string; percent?: string }>({})
   const editor = useRef<HTMLDivElement>(null)
-  // The button stands far below the fields.
+  // Brings the first wrong field into sight: the button stands far below it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: at each press
   useEffect(() => {
     editor.current?.querySelector("[data-invalid]")?.scrollIntoView({ behavior: "smooth", block: "center" })

@@ -154,7 +154,7 @@ export function useOrderActions({ id, onReply, onChanged }: Options) {
 
   const start = async (action: OrderAction, { ask, askNote, done }: Step) => {
     if (ask && !(await askConfirm({ ...ask, until: gone() }))) return
-    // It is told until the service has heard it, also from the next page.
+    // The press is repeated until the service has heard it, also after the page was loaded anew.
     if (action === "pay") return void pressPaid(id).catch(() => {})
     if (!askNote) return void runOrderAction(action, {}, done)
     // The words stay until they have arrived: the question may be closed by a tap beside it.

@@ -97,7 +97,7 @@ interface FormProps extends Omit<GiftPickerProps, "open"> {
   item: GiftCatalogItem
   /** Largest sum that can be attached. */
   most: number
-  /** Of the catalogue. */
+  /** Loads the catalogue again. */
   reload: () => void
 }
 

@@ -69,7 +69,9 @@ function SendForm({ onClose, to, chatId, onSent, wallet: given }: Omit<SendSheet
   const wallet = loaded ?? given
   const balance = wallet ? (wallet.balances.VLM ?? 0) : undefined
   const setSum = (sum: string) => type({ sum })
-  /** What the question shows is what goes out, whatever is found or typed meanwhile. */
+  /**
+   * The payment that the person is asked to confirm. Exactly this one goes out, whatever is found or typed meanwhile.
+   */
   const [asked, setAsked] = useState<Payment | null>(null)
 
   const recipient = to ?? found.user

@@ -5,7 +5,7 @@ const SHARES = { "25%": 0.25, "50%": 0.5, Всё: 1 }
 
 interface ShareProps {
   shares: (keyof typeof SHARES)[]
-  /** Unknown as long as it isn't loaded. */
+  /** The balance; undefined until it is loaded. */
   of: number | undefined
   digits: number
   onPick: (text: string) => void

@@ -36,14 +36,14 @@ export function WalletScreen({ initialP2P = null, initialDeal = null, p2pNew = 0
 
   const tabs = useRef<HTMLDivElement>(null)
   const isDeskWanted = useRef(initialP2P !== null)
-  /** Whoever asked for the exchange would see little of it below the balance. */
+  /** Scrolls to the exchange: whoever asked for it would see little of it below the balance. */
   const bringDesk = () => {
     if (isDeskWanted.current) tabs.current?.scrollIntoView({ behavior: "smooth" })
     isDeskWanted.current = false
   }
   const openP2P = (side = "buy") => {
     isDeskWanted.current = true
-    // Or the new desk would open the deal that was asked for before.
+    // Otherwise the new desk would open the deal that was asked for before.
     setDeal(null)
     setDeskTab(side)
     setTab("p2p")

@@ -100,7 +100,7 @@ function UsdtForm({ wallet, withdrawable, onChanged }: UsdtProps) {
   const { typed, type, pay } = usePaymentDraft<{ sum: string; address: string }>("payout")
   const { sum = "", address = "" } = typed
   const setSum = (sum: string) => type({ sum })
-  /** What the question shows is what goes out. */
+  /** The payout that the person is asked to confirm. Exactly this one goes out. */
   const [asked, setAsked] = useState<{ amount: number; address: string } | null>(null)
 
   const fee = wallet.payout.fee ?? 0.5

@@ -22,9 +22,9 @@ export interface BonusPanelProps {
   onPlay: (game: CasinoGame) => void
   onChooseSlot: () => void
   onChanged: () => void
-  /** Only what can still be had. */
+  /** Shows only the offers that can still be taken. */
   offersOnly?: boolean
-  /** Something else is being asked. */
+  /** Another question is open: the promo code is asked for after it. */
   waits?: boolean
 }
 
@@ -40,7 +40,7 @@ function Panel(props: BonusPanelProps & { b: CasinoBonusState }) {
   const [isAsking, setAsking] = useState(false)
   const [isWheelOpen, setWheelOpen] = useState(false)
 
-  // Only what stands there at the first look asks by itself.
+  // The question for a promo code opens by itself only if it was due when the panel opened.
   const [isDue, setDue] = useState(() => wheel?.can_promo === true && !readKey(askedKey))
   useEffect(() => {
     if (!isDue || waits) return

@@ -21,7 +21,7 @@ export function DepositBonusToggle() {
     const body = { on }
     const { deposit } = await api<DepositBonusReply>("/api/casino/deposit-bonus", { method: "POST", body }).catch(
       (error) => {
-        // Its answer may be all that was lost.
+        // The choice may have been saved although its answer was lost.
         void reload()
         throw error
       },

@@ -30,7 +30,7 @@ export function PromoCodes({ codes, onCab }: Props) {
     try {
       onCab(await once([path, body], (idemKey) => api<ReferralCabinet>(path, { method, body, idemKey })))
     } catch (error) {
-      // What the list shows may be what was wrong.
+      // A refusal may come from an outdated list.
       api<ReferralCabinet>("/api/referral/me").then(onCab, () => {})
       throw error
     }

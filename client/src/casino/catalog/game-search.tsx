@@ -2,7 +2,7 @@ import { useState } from "react"
 import { SearchField } from "@/core/ui/kit.ts"
 import { useCasino } from "../context.tsx"
 
-/** Typing has led to another page: the field there goes on taking the letters. */
+/** Typing has led to the page of slots, whose own search field takes the focus and the next letters. */
 let isTyping = false
 
 function takeTyping() {

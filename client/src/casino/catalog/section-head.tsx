@@ -8,7 +8,7 @@ interface Props {
   /** Where the rest of it is. */
   href?: string
   count?: number
-  /** Stand at the end. */
+  /** Stands at the end of the line. */
   children?: React.ReactNode
 }
 

@@ -65,7 +65,7 @@ export function GameFrame({ game, mode = "real", onClose, onSwitchReal, onNeedCo
     if (over.current) return
     const won = pendingText(pending.current, mode)
     const closed = close().then((isClosed) => {
-      // Without an answer nobody knows yet.
+      // Without the provider's answer the win may not be on the balance yet.
       if (isClosed && won) toast(`Раунд досчитан: выигрыш ${won} уже на балансе`, "ok")
     })
     onClose(closed)

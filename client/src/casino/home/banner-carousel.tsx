@@ -12,7 +12,7 @@ const BANNER_MULTIPLIER_TAGS = ["×5 000", "×12 500", "×30 000", "×10 000", "
 const EARLY_MS = 3000
 const SWIPE = 40
 
-// Scattered, and the same each time.
+// Computed rather than random: the sparks look scattered, and keep their places when the banner is drawn again.
 const SPARKS = Array.from({ length: 14 }, (_, at) => ({
   left: `${(at * 37 + 11) % 97}%`,
   top: `${(at * 53 + 7) % 91}%`,
@@ -42,7 +42,7 @@ export function PromoAction({ action, className }: { action: PromoStep; classNam
 interface SlideProps {
   banner: CasinoBanner
   active: boolean
-  /** Its picture can wait. */
+  /** The page has only just opened: pictures of the other slides wait. */
   early?: boolean
 }
 
@@ -98,7 +98,7 @@ export function BannerCarousel() {
   const index = stored % count
   const moveTo = (next: number) => setStored((next + count) % count)
 
-  // The first picture has the line to itself, with the games below it.
+  // For the first seconds only the first picture is loaded: the games below it need the line, too.
   const [isEarly, setEarly] = useState(true)
   useEffect(() => {
     const timer = setTimeout(setEarly, EARLY_MS, false)

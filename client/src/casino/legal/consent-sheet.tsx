@@ -76,7 +76,7 @@ const DocLink = ({ id, children }: { id: string; children: string }) => (
     type="button"
     className={css.doclink}
     onClick={(event) => {
-      // The words around it tick the box.
+      // The link stands in the label of the checkbox: a press on it must not tick the box.
       event.preventDefault()
       openLegal(id)
     }}

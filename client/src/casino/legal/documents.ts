@@ -11,7 +11,7 @@ export const LEGAL_IDS = [
 
 export const openLegal = (id = "terms") => raise("vm:open-legal", id)
 
-/** As they came last, for every view of them. */
+/** The documents of the last load, shared by all that show them. */
 let legalDocsCache: LegalDocument[] | undefined
 
 /** The editions have changed. */

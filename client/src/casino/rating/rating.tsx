@@ -199,7 +199,7 @@ export function LeaderboardPage({ publicFeed, onChanged }: { publicFeed: boolean
     try {
       await api("/api/casino/feed-consent", { method: "POST", body: { on } })
     } finally {
-      // Also after a lost answer: the name may be shown by now.
+      // After a lost answer, too: the name may be shown by now.
       onChanged()
       void reload()
     }
@@ -207,7 +207,7 @@ export function LeaderboardPage({ publicFeed, onChanged }: { publicFeed: boolean
   return (
     <RatingPage
       board={data ?? null}
-      // Free places in its stead would be a lie.
+      // Drawn without the board, the rating would show free places that aren't free.
       failure={error && <LoadError error={error} onRetry={reload} />}
       consent={
         <div className={css.consent}>

@@ -19,7 +19,7 @@ export type CashierTab = (typeof CASHIER_TABS)[number]["key"]
 
 interface Props {
   tab?: CashierTab
-  /** What is missing, in the currency. */
+  /** What the balance lacks, in USDT VLM. */
   need?: number
   wallet: WalletRecord | null
   /** Why there is no wallet, and what loads it again. */
@@ -36,7 +36,7 @@ export function CashierModal({ tab: first = "deposit", need = 0, wallet, error, 
   const { onClose, onRub, onDone } = on
   const [tab, setTab] = useState<CashierTab>(first)
   const [inRub] = useShowRub()
-  // A game fills the window, and asks for money as well.
+  // Above whatever is open: a game fills the whole window, and can ask for money as well.
   const [level] = useState(() => levelAbove(LEVELS.sheet))
   const rate = wallet?.rub_per_usdt || null
   return (

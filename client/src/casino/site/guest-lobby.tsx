@@ -27,13 +27,13 @@ const PERSONAL: Record<string, string | undefined> = {
   referral: "Войдите, чтобы получить ссылку для друзей и процент от дохода казино с их игр.",
 }
 
-/** What stands there without the lobby would change its place a moment later. */
+/** Pages drawn from the lobby's data: shown without it, their content would jump a moment later. */
 const OF_THE_LOBBY = ["home", "slots", "crash", "tournaments", "promo"]
 
 interface Props {
   route: CasinoRoute
   base: SiteBase
-  /** The page stands: there is time for what may come next. */
+  /** The page is drawn: there is time to load what may come next. */
   onReady: () => void
 }
 

@@ -29,7 +29,7 @@ export function playBeep(): void {
       context.close().catch(() => {})
     }, BEEP_MS)
   } catch {
-    // Nobody needs it to read the notice.
+    // The notice can be read without the sound.
   }
 }
 

@@ -1,7 +1,7 @@
 export interface StatusLevel {
   id: string
   name: string
-  /** Turnover of a month from which it holds. */
+  /** The monthly turnover from which the level holds. */
   min: number
   picture: string
   color: string

@@ -23,7 +23,7 @@ const seenKey = () => {
   return id === null ? null : `vm-p2p-seen-${id}`
 }
 
-/** What the service is known to have, by order. */
+/** The marks that the service is known to have, by order id. */
 const onServer = new Map<number, ServerTime>()
 const onTheWay = new Set<number>()
 onAccountWipe(() => {
@@ -46,7 +46,7 @@ async function tellServer(id: number, at: ServerTime) {
     await api(`/api/p2p/orders/${id}/seen`, { method: "POST", body: { at } })
     if (isLater(at, onServer.get(id))) onServer.set(id, at)
   } catch {
-    // The next mark, or the next overview, tells it again.
+    // A mark that didn't arrive is sent again with the next one, or with the next overview.
   } finally {
     onTheWay.delete(id)
   }

@@ -71,7 +71,7 @@ async function run(id: number, idemKey: string): Promise<OrderReply> {
     keep(id, idemKey)
     return await deliver(id, idemKey, current)
   } catch (error) {
-    // Wherever the person is by now: their money may be gone.
+    // The failure is told wherever the person is by now: their money may be gone.
     const text = (error as Error).message
     if (!current.signal.aborted) void askConfirm({ title: `Сделка #${id}: оплата не отмечена`, text, alert: true })
     throw error

@@ -12,7 +12,7 @@ import type { CampaignStart } from "./campaign-form.ts"
 import { campaignStatus, isLive, placeName, progressOf } from "./campaign-texts.ts"
 import { CampaignWizard } from "./campaign-wizard.tsx"
 
-/** A moderator's decision and the views come without being told of. */
+/** Loaded again so often: no event tells of a moderator's decision or of new views. */
 const LOOK_MS = 5000
 
 /** Where a person buys advertisements and sees what became of them. `promote`: a channel to begin with. */

@@ -92,7 +92,7 @@ export interface Subject {
   /** Of the channel, or as the person says. */
   adult: boolean
   url: string
-  /** Those that can be bought, and of them those that are chosen. */
+  /** `offered`: the places that can be bought. `places`: the chosen ones of them. */
   offered: AdPlace[]
   places: AdPlace[]
 }

@@ -28,12 +28,12 @@ export function planOf({ places, speed, budget: typed, balance }: Choice, cfg: A
     (sum, price, index) => sum + price * (perDay > 0 ? volumes[index]! / perDay : 1 / places.length),
     0,
   )
-  // What divides evenly may come out a hair below.
+  // Rounding must not cost a view: in floating point, what divides evenly may come out a little too low.
   const views = cpm > 0 ? Math.floor((budget * 1000) / cpm + 0.000001) : 0
   return {
     budget,
     perDay,
-    /** Of 1000 views in each place. */
+    /** For 1000 views in each of the places. */
     price: prices.reduce((sum, price) => sum + price, 0),
     cpm,
     views,

@@ -44,7 +44,7 @@ interface Props {
   balance: number | null
   start: CampaignStart
   onDone: () => void
-  /** Prices may be other ones. */
+  /** Prices may have changed: the settings have to be loaded again. */
   onChanged: () => void
 }
 
@@ -126,7 +126,8 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone, onChan
         "success",
       )
     } else {
-      // The one that was paid before the connection broke. The new words stay in the form.
+      // The answer is about the advertisement that was paid before the connection broke. The new words stay in the
+      // form.
       toast("Объявление уже отправлено — в прежнем виде. Проверьте его", "info", 6000)
     }
     onDone()
@@ -194,7 +195,7 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone, onChan
   )
 }
 
-/** It comes where "Дальше" was: the second press of a double click must not pay. */
+/** The paying button appears where "Дальше" was: the second press of a double click must not pay. */
 function LastButton({ disabled, children }: { disabled: boolean; children: ReactNode }) {
   const settled = useSettled()
   return (

@@ -19,7 +19,7 @@ const AD_REPORT_REASONS = {
   other: "Другое",
 }
 
-/** A press that was meant for what stood here before does nothing. */
+/** So long after it has appeared the card ignores presses: they were meant for what stood there before. */
 const ARMED_MS = 500
 
 interface Props {
@@ -27,7 +27,7 @@ interface Props {
   onGo: () => void
   /** Without it the card can't be closed. */
   onClose?: () => void
-  /** Only to look at, where it stands. */
+  /** A preview within the page, not a window. */
   inline?: boolean
 }
 

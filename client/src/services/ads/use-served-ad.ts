@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useRef, useState } from "react"
 import { api } from "@/core/net/api.ts"
 import { openPromoLink } from "../shared/promo-link.ts"
 
-/** Told once and forgotten: what is paid for it the service decides. */
+/** Sent once and not repeated: the service decides what is paid for it. */
 export const reportAd = (path: string, event: AdEvent) =>
   void api(path, { method: "POST", body: event }).catch(() => {})
 
@@ -29,7 +29,7 @@ function watchSeen(element: Element, tell: () => void): () => void {
 
 interface Served {
   ad: ServedAd | null
-  /** Of what is drawn of it. */
+  /** The element that shows the advertisement. */
   box: RefObject<HTMLElement | null>
   /** Its button was pressed. `open`: returns true when it has opened that name itself. */
   go: (open?: (name: string) => boolean) => void
@@ -38,7 +38,7 @@ interface Served {
 /** The advertisement for one place: asked for anew whenever the place changes, its view told once a visit. */
 export function useServedAd(path: string, reportPath: string, place: Pick<AdEvent, "chat_id" | "place">): Served {
   const [served, setServed] = useState<{ path: string; ad: ServedAd | null | undefined } | null>(null)
-  // Not even for a moment in another place.
+  // An advertisement loaded for another place isn't shown even for a moment.
   const ad = (served?.path === path && served.ad) || null
   const box = useRef<HTMLElement>(null)
   const report = (kind: AdEvent["kind"]) => ad && reportAd(reportPath, { campaign_id: ad.id, ...place, kind })

@@ -286,7 +286,7 @@ export function AudienceStep({ categories, form, change, subject, forecast }: St
 }
 
 const QUICK = ["1", "5", "20", "100"]
-/** What is frozen is what stands on the button. */
+/** A budget has two decimals, as on the button: exactly what stands there is frozen. */
 const CENTS = 2
 
 export function BudgetStep({ cfg, form, change, subject, plan, balance }: StepProps) {

@@ -58,7 +58,7 @@ export function BoardFeed({ meta, onOpen, onCreate }: Props) {
     if (error) void reload()
     if (meta.error) void meta.reload()
   }
-  /** The next page may have been asked for already, and failed. */
+  /** The next page may have been asked for already and have failed: then it is loaded again. */
   const showMore = (next: number) => (next === page ? void reload() : setPage(next))
 
   return (

@@ -54,7 +54,7 @@ function Queued({ listing, onChanged, onOpen }: { listing: BoardListing } & Omit
       await api(`/api/board/admin/listings/${id}/decide`, { method: "POST", body })
       toast(allowed ? "Опубликовано" : "Снято", "success")
     } finally {
-      // Somebody else may have been quicker.
+      // After a refusal, too: another moderator may have been quicker.
       onChanged()
     }
   })

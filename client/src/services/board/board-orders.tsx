@@ -80,7 +80,7 @@ export function BoardOrders({ items, side, onChanged, onOpenListing }: Props) {
         <ReviewDialog
           key={reviewed.id}
           order={reviewed}
-          // A late answer leaves the next one open.
+          // A late answer must not close the review that was opened since.
           onClose={() => setReviewed((now) => (now === reviewed ? null : now))}
           onSent={onChanged}
         />
@@ -105,7 +105,7 @@ function ReviewDialog({ order: { id, listing }, onClose, onSent }: ReviewProps) 
     try {
       await once(body, (idemKey) => api(`/api/board/orders/${id}/review`, { method: "POST", body, idemKey }))
     } finally {
-      // It may be there without an answer, too.
+      // After a lost answer, too: the review may have been saved.
       onSent()
     }
     toast("Спасибо за отзыв", "success")

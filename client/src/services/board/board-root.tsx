@@ -50,7 +50,7 @@ export function BoardRoot({ onOpenChat, initialListing, initialShop, initialTab 
   const [tab, setTab] = useState(initialTab)
   const nextKey = useRef(0)
   const asOpened = (next: Opened) => ({ ...next, key: nextKey.current++ })
-  /** Each lies on the one before it. */
+  /** The open windows, each above the one before it. */
   const [opened, setOpened] = useState(() => [
     ...(initialShop ? [asOpened({ sheet: "seller", username: initialShop })] : []),
     ...(initialListing ? [asOpened({ sheet: "listing", id: initialListing })] : []),

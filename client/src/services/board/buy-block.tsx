@@ -28,10 +28,10 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
   const { qty, setQty, data, error } = quote
   const path = `/api/board/listings/${id}/buy`
   const toast = useToast()
-  /** What the question speaks of: a price that comes later isn't agreed to. */
+  /** What the person is asked to confirm: a price that comes later isn't agreed to. */
   const [asked, setAsked] = useState<{ qty: number; total: number } | null>(null)
   const most = Math.min(stock ?? 0, MOST_UNITS)
-  // Also when others have bought what was chosen.
+  // The quantity can be changed also when others have bought so much that less is left than was chosen.
   const canChoose = kind === "instant" && Math.max(most, qty) > 1
 
   const [buy, busy] = useAction(async ({ qty, total }: { qty: number; total: number }) => {

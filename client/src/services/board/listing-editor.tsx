@@ -23,10 +23,10 @@ import { ListingTerms } from "./listing-terms.tsx"
 
 interface Props {
   meta: Load<BoardMeta>
-  /** None: a new one. */
+  /** Without one a new listing is written. */
   listing?: BoardListing
   onClose: () => void
-  /** After everything that was kept. */
+  /** Called after everything that was saved. */
   onSaved: () => void
 }
 

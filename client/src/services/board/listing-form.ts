@@ -71,7 +71,7 @@ const linesOf = (text: string) => text.split("\n").map((line) => line.trim())
 
 export const itemsIn = (text: string) => linesOf(text).filter(Boolean)
 
-/** What was typed while these were on their way. */
+/** What is left of the typed text without the items that were sent. */
 export function withoutItems(text: string, sent: string[]): string {
   const gone = [...sent]
   const isNew = (line: string) => {

@@ -20,7 +20,7 @@ interface Props {
   open: boolean
   onClose: () => void
   onSeller?: (seller: BoardSeller) => void
-  /** Something was bought, or done with what was. */
+  /** Something was bought, or done with an earlier purchase. */
   onChanged?: () => void
 }
 
@@ -33,7 +33,7 @@ function OpenListing({ id, onClose, onSeller, onChanged }: Omit<Props, "open">) 
   const { data, error, reload } = useLoad((signal) => api<ListingPage>(`/api/board/listings/${id}`, { signal }), [id], {
     on: ["board:listing"],
   })
-  /** Of the deal that lies over the listing. */
+  /** Id of the deal that is open above the listing. */
   const [deal, setDeal] = useState<number | null>(null)
   return (
     <Sheet open tall title={data?.listing.title ?? "Объявление"} onClose={onClose}>

@@ -22,7 +22,7 @@ interface Props {
   form: ListingForm
   change: (next: Partial<ListingForm>) => void
   fees: BoardFees
-  /** What it is sold as can't change any more. */
+  /** Once saved, a listing keeps the way in which it is sold. */
   isSaved: boolean
 }
 

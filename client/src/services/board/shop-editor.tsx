@@ -65,7 +65,7 @@ function ShopForm({ seller, price, onClose, onChanged }: FormProps) {
       toast("Магазин активен", "success")
       drop({ title, about })
     } else {
-      // The one that was paid before the connection broke. The new words stay in the form.
+      // The answer is about the shop that was paid before the connection broke. The new words stay in the form.
       toast("Магазин уже оплачен — с прежним названием и текстом", "info", 6000)
     }
     onClose()

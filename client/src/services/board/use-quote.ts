@@ -6,7 +6,7 @@ import { api } from "@/core/net/api.ts"
 export interface Quote {
   qty: number
   setQty: (qty: number) => void
-  /** Of this quantity: nobody agrees to the price of another. */
+  /** The quote for the chosen quantity, never that for another one. */
   data: BoardQuote | undefined
   error: Error | undefined
   reload: () => Promise<void>

@@ -116,7 +116,7 @@ export function BotManagerSheet({ onClose, onOpenChat }: Props) {
           onPhoto={setPhoto}
           onClose={() => {
             setMaking(null)
-            // It may be there although nobody was told.
+            // After a lost answer the bot may have been made.
             void reload()
           }}
           onCreated={(made) => {

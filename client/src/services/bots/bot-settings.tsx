@@ -39,7 +39,8 @@ export function BotSettings({ bot: opened, https, tgMirror, onPayments, onClose 
     if (done) toast(done, "success")
   }
   const [change, isChanging] = useAction(apply)
-  // Its own: a photo is ready some time after it was picked, and must not get lost because something is being saved.
+  // A second `useAction`: a photo is ready some time after it was picked, and must not get lost because something else
+  // is being saved.
   const [changePhoto, isPhotoChanging] = useAction(apply)
   const busy = isChanging || isPhotoChanging
   const patch = (body: object) =>

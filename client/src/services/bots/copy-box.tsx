@@ -5,7 +5,7 @@ import css from "./bots.module.css"
 interface Props {
   label: string
   text: string
-  /** A short form of it. */
+  /** A shorter form of the text, to be shown. */
   shown?: string
 }
 

@@ -1,4 +1,4 @@
-/** Of the service: in the phones' shells the page has another one. */
+/** The service's origin: in the phones' shells the page itself has another one. */
 export const originOf = (apiBase: string) => new URL(apiBase).origin
 
 export const methodUrl = (apiBase: string, token: string, method: string) => apiBase.replace("<token>", token) + method

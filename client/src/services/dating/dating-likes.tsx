@@ -50,7 +50,7 @@ export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
   const [sheet, setSheet] = useState<"gift" | "report" | null>(null)
 
   const reloadBoth = () => Promise.all([reload(), dating.reload()])
-  /** What was refused is usually no longer there. */
+  /** After a refusal the lists are loaded again: the like is usually no longer there. */
   const lookAgain = (error: unknown): never => {
     void reload()
     throw error

@@ -14,7 +14,7 @@ interface Props {
   hasNew: boolean
   onOpenMatchChat: (match: DatingMatch) => Promise<unknown>
   onOpenChat: (chat: Chat) => void
-  /** The counts are other ones now. */
+  /** The numbers of matches and likes may have changed. */
   onChanged: () => void
 }
 

@@ -27,7 +27,7 @@ const PATH = "/api/dating/me"
 const MOST_PHOTOS = 6
 const MOST_INTERESTS = 10
 const LONGEST_ABOUT = 300
-/** What the profile's form can mend. */
+/** Blockers that go once gender and city are filled in. */
 const IN_PROFILE = ["PROFILE_INCOMPLETE", "NO_GENDER", "NO_CITY"]
 const WANTED = { f: "женщин", m: "мужчин", any: "всех" }
 const PLACES = { city: "мой город", country: "вся страна", any: "везде" }
@@ -117,7 +117,7 @@ function Photos({ dating }: { dating: Dating }) {
         return form
       },
     ).catch((error) => {
-      // It may be there all the same: whoever doesn't see it picks it again.
+      // The photo may have been saved although its answer was lost: whoever doesn't see it picks it again.
       void change(() => fetchDatingMe()).catch(() => {})
       throw error
     })
@@ -232,7 +232,7 @@ function CardForm({ dating: { me, change } }: { dating: Dating }) {
   const { about, goal, interests, height, kids, smoke, alcohol } = form
   const set = (next: Partial<Form>) => {
     keep(next)
-    // What stands there as it was saved is no change.
+    // Fields that are equal to the saved ones are no changes.
     drop(saved)
   }
   const isChanged = Object.keys(typed).length > 0 && JSON.stringify(form) !== JSON.stringify(saved)
@@ -346,7 +346,7 @@ function Choice<K extends string>({ label, table, value, onChange }: ChoiceProps
 
 function Switches({ dating, profile }: { dating: Dating; profile: DatingSwitches & { plus: boolean } }) {
   const toast = useToast()
-  /** Pressed, and not answered yet: the next press goes on from there. */
+  /** Switches that were pressed and have no answer yet: the next press goes on from them. */
   const [pressed, setPressed] = useState<Partial<DatingSwitches>>({})
   const { active, hide_from_contacts, incognito } = { ...profile, ...pressed }
 

@@ -43,7 +43,7 @@ function useArrivedMatch(show: (match: DatingMatch) => void) {
         show(arrived)
       })
     }
-    // The field is left only after the event.
+    // The focus leaves the field only after this event.
     const later = () => setTimeout(wait)
     document.addEventListener("focusout", later)
     wait()

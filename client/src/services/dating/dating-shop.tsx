@@ -74,9 +74,9 @@ interface WareProps {
   price: number
   /** How long it lasts, after the price. */
   term?: string
-  /** The subscription. */
+  /** The person has this subscription. */
   isActive?: boolean
-  /** On its button; null without one. */
+  /** Label of the button; null when there is none. */
   buy: string | null
   path: string
   dating: Dating

@@ -23,7 +23,7 @@ export const knownDatingPhoto = (id: string) => urls.get(id)
 async function load(id: string): Promise<string> {
   const account = getAccountId()
   const url = await pictureUrl(await apiBlob(`/api/dating/photos/${encodeURIComponent(id)}/file`))
-  // Whoever has signed in since must not find it.
+  // Not kept for another account that has signed in meanwhile.
   if (account === getAccountId()) urls.set(id, url)
   return url
 }

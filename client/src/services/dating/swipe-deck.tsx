@@ -31,7 +31,7 @@ const DOUBLE_TAP_MS = 450
 
 interface OpenSheet {
   kind: "super" | "intro" | "gift" | "report"
-  /** The one that was on top: another may be there by now. */
+  /** The card that the press was meant for: another may be on top by now. */
   card: DatingProfile
 }
 
@@ -53,7 +53,7 @@ function useCards({ me, setLimits }: Dating) {
       const before = newest.current
       const exclude = before.slice(-MOST_EXCLUDED).join()
       const { cards, limits } = await api<DatingDeck>(`/api/dating/deck${exclude && `?exclude=${exclude}`}`, { signal })
-      // A like that went out meanwhile has told newer ones.
+      // A like that was sent meanwhile has brought newer limits.
       if (before === newest.current) setLimits(limits)
       return cards
     },
@@ -105,7 +105,7 @@ export function SwipeDeck({ dating, onMatch, onOpenShop }: Props) {
     drop(card)
     if (!match) return
     onMatch(match)
-    // One like fewer waits for an answer.
+    // The number of likes that wait for an answer has changed.
     void dating.reload()
   }
   /** One at a time, and each for the card that was meant. */

@@ -64,7 +64,7 @@ export function useDating() {
     [setMe],
   )
 
-  /** Something of the shop; false when there is too little money for it. */
+  /** Buys something in the shop; false when there is too little money for it. */
   const purchase = async (path: string, price: number, reason: string): Promise<boolean> => {
     // The answer to the first press tells how things stood then.
     const isRepeated = isUnanswered(path, {})

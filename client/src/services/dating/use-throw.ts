@@ -15,11 +15,11 @@ const TURN = 0.05
 const LIFT = 0.4
 /** px a millisecond; slower, the card must have gone a third of its width. */
 const THROW_SPEED = 0.4
-/** Of a card that leaves by a button. */
+/** The speed of a card that leaves after a press on a button. */
 const BUTTON_SPEED = 1.5
 const FLIGHT_MS = [150, 340] as const
 const BACK_MS = 420
-/** What the finger did last decides. */
+/** The speed counts that the finger had in its last milliseconds. */
 const LOOK_BACK_MS = 90
 
 const pose = ({ x, y }: Place) => `translate(${x}px, ${y}px) rotate(${x * TURN}deg)`

@@ -58,7 +58,7 @@ export function useJustChanged(what: string): boolean {
 
 export function DealButtons({ deal, busy, act }: Props) {
   const { id, role, status, has_secret, secret_revealed_at } = deal
-  // It pays at once: nothing calls for it before there is something to judge.
+  // The buyer's button pays at once: it doesn't stand out before there is something to judge.
   const isDue = role === "seller" || (status === "delivered" && (!has_secret || Boolean(secret_revealed_at)))
   const [isDisputing, setDisputing] = useState(false)
   const isFresh = useJustChanged(status)
@@ -98,7 +98,7 @@ function Dispute({ id, act, onClose }: Pick<Props, "act"> & { id: number; onClos
   const [note, setNote] = useDraft(`deal_dispute_${id}`)
   const open = async () => {
     onClose()
-    // Kept until it has arrived.
+    // The words are kept until the dispute has arrived.
     if (await act(`/api/deals/${id}/dispute`, { note })) setNote("")
   }
   return (

@@ -92,7 +92,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
 
   const sums = staged ? stages.map((stage) => parseDealAmount(stage.amount)) : [parseDealAmount(amount)]
   const sum = fromMillionths(sums.reduce((all, part) => all + millionths(part), 0))
-  // Neither is guessed: another sum would be taken than the one that stands on the button.
+  // Null until both fees and wallet are known: with a guess, another sum would be taken than the button names.
   const fee = fees && wallet ? dealFee(sum, fees, wallet.premium) : null
   const total = fromMillionths(millionths(sum) + millionths(fee))
   const balance = wallet?.balances.VLM ?? 0
@@ -133,7 +133,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       toast(`Сделка #${deal.id} создана, ${fmtDealAmount(deal.amount + deal.fee)} у гаранта`, "success")
       drop({ template, title, terms, amount, staged, stages })
     } else {
-      // The one that was made before the connection broke. The new words stay in the form.
+      // The answer is about the deal that was made before the connection broke. The new words stay in the form.
       toast(`Сделка #${deal.id} уже создана — с прежними условиями. Проверьте её`, "info", 6000)
     }
     onCreated?.(deal)

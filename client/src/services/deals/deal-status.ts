@@ -3,7 +3,7 @@ import { fmtCoin, readSum } from "@/wallet/shared/money.ts"
 
 interface StatusLook {
   label: string
-  /** Of its chip. */
+  /** Colour of the chip with the status. */
   color?: "green" | "amber" | "red"
 }
 
@@ -17,7 +17,7 @@ export const STATUS: Record<DealStatus, StatusLook> = {
   expired: { label: "Истекла" },
 }
 
-/** Steps of four. */
+/** How many of the four steps are done. */
 export const DEAL_PROGRESS: Record<DealStatus, number> = {
   funded: 1,
   accepted: 2,
@@ -28,7 +28,7 @@ export const DEAL_PROGRESS: Record<DealStatus, number> = {
   expired: 4,
 }
 
-/** As many as the fee has: what is shown is what is paid. */
+/** Amounts have as many decimals as the fee: what is shown is what is paid. */
 export const AMOUNT_DIGITS = 4
 export const fmtDealAmount = (amount: number) => fmtCoin(amount, AMOUNT_DIGITS)
 export const parseDealAmount = (text: string) => readSum(text) ?? 0

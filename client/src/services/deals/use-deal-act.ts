@@ -15,7 +15,7 @@ export function useDealAct(
     try {
       onReply(await once([path, body], (idemKey) => api<Partial<DealReply>>(path, { method: "POST", body, idemKey })))
     } catch (failure) {
-      // It may have been done all the same, or the other side was quicker.
+      // After a failure, too: it may have been done all the same, or the other side was quicker.
       void reload()
       throw failure
     }

@@ -23,7 +23,7 @@ interface Props {
   title?: string
   /** After every saved change. */
   onChanged: () => void
-  /** Another one: the profile may have been changed elsewhere on the page. */
+  /** A new value loads the profile again: it may have been changed elsewhere on the page. */
   version?: unknown
 }
 
@@ -40,7 +40,7 @@ export function ProfileGeoStatus({ title = "Профиль", onChanged, version 
   })
   const place = st && [st.current_city ? `сейчас: ${st.current_city}` : st.city, st.country].filter(Boolean).join(" · ")
   const closeAfter = async (body: ProfileChange) => {
-    // The other one may have been opened meanwhile.
+    // Another sheet may have been opened meanwhile, and stays.
     if (await save(body)) setOpen((now) => (now === open ? null : now))
   }
   const press = (what: "home" | "away") => () => (st ? setOpen(what) : void reload())

@@ -38,7 +38,7 @@ export async function fetchDealFile(path: string): Promise<DealFile> {
     throw error.status ? new Error("Файл недоступен", { cause: error }) : error
   })
   const file = dealFileCache.get(path) ?? { url: await pictureUrl(blob), blob }
-  // Whoever has signed in since must not find it.
+  // Not kept for another account that has signed in meanwhile.
   if (account === getAccountId()) dealFileCache.set(path, file)
   return file
 }

@@ -35,7 +35,7 @@ export function PdfPages({ blob, zoom }: Props) {
   const zoomBefore = useRef(zoom)
 
   useEffect(() => {
-    // One for each file: all that it holds goes with it.
+    // Each file has a worker of its own: ending it frees all that the file takes.
     const port = new PdfWorker()
     let task: PDFDocumentLoadingTask | undefined
     let wanted = true
@@ -123,7 +123,7 @@ function Page({ page, zoom, onFail }: { page: PDFPageProxy; zoom: number; onFail
     canvas.height = Math.floor(viewport.height)
     const task = page.render({ canvas, viewport })
     task.promise.then(
-      // The coarser one stays until then.
+      // Until then the coarser picture of the page stays.
       () => sheet.replaceChildren(canvas),
       (error) => error instanceof pdf.RenderingCancelledException || fail(),
     )

@@ -49,7 +49,7 @@ export function TalkMessage({ own, author, isJudge, text, file, path, note, time
 interface Waiting {
   once: ReturnType<typeof oneEffect>
   file?: File
-  /** What went out with the file at the last try. */
+  /** The words that went out with the file at the last try. */
   words?: string
 }
 const waitingIn = new Map<string, Waiting>()
@@ -113,7 +113,7 @@ export function TalkField<Reply>({ name, path, placeholder, attach, withFile, js
   const [send, busy] = useAction(async (picked: File | undefined) => {
     const words = text.trim()
     if (!picked) return words && post(words)
-    // Its last try may have arrived: only with the same words it is the same message. What was typed since follows.
+    // The last try may have arrived, and only with the same words it is the same message. What was typed since follows.
     const { words: last = words } = waiting
     const first = `${words} `.startsWith(last && `${last} `) ? last : words
     const more = words.slice(first.length).trim()

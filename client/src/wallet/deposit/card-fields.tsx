@@ -17,12 +17,12 @@ interface CardFieldsProps {
   onFailed: () => void
 }
 
-/** What is typed here lives only in these fields, and goes with them as soon as the request has moved on. */
+/** The card's data is held by these fields alone, and goes with them as soon as the request has moved on. */
 export function CardFields({ deposit, onSent, onFailed }: CardFieldsProps) {
   const [card, setCard] = useState({ pan: "", exp: "", cvc: "" })
   const [pan, exp, cvc] = [card.pan, card.exp, card.cvc].map(digitsOnly) as [string, string, string]
   const once = useOneEffect()
-  // Names the card in its place: its number must not stay in memory.
+  // Tells a repeated request from another card: the card's number itself must not stay in memory.
   const changes = useRef(0)
   const type = (change: Partial<typeof card>) => {
     changes.current++
@@ -38,7 +38,7 @@ export function CardFields({ deposit, onSent, onFailed }: CardFieldsProps) {
     try {
       onSent(await once(changes.current, send))
     } catch (error) {
-      // The answer may be lost after the card was taken.
+      // The service may have taken the card although its answer was lost.
       onFailed()
       throw error
     }

@@ -10,7 +10,7 @@ import { Busy, DepositStep } from "./deposit-card.tsx"
 import { sentence } from "./rub-deposit.ts"
 
 interface CodeEntryProps {
-  /** Of the request. */
+  /** Id of the top-up request. */
   id: number
   live: CardLiveState
   onEntered: () => void
@@ -22,7 +22,7 @@ export function CodeEntry({ id, live, onEntered }: CodeEntryProps) {
   const toast = useToast()
   const [code, setCode] = useState("")
   const once = useOneEffect()
-  // With the number of tries it names the code, which must not stay in memory.
+  // With the number of tries it tells a repeated request from another code: the code itself must not stay in memory.
   const changes = useRef(0)
   const post = (path: string, body: object) =>
     once([path, changes.current, codes_entered], (idemKey) =>
@@ -37,7 +37,7 @@ export function CodeEntry({ id, live, onEntered }: CodeEntryProps) {
     if (code_error) type("")
   }, [code_error])
   const field = useRef<HTMLInputElement>(null)
-  // Also after a wrong code: the field was closed meanwhile.
+  // While a code was checked the field was disabled, and has lost the focus.
   useEffect(() => {
     if (!checking) field.current?.focus()
   }, [checking])

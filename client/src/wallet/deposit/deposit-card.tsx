@@ -31,7 +31,7 @@ export function BackToList({ onBack }: { onBack: () => void }) {
   )
 }
 
-/** Fields with their button. */
+/** One step of a top-up: its fields with the button that sends them. */
 export function DepositStep({ onSubmit, children }: { onSubmit: () => unknown; children: ReactNode }) {
   return (
     <PayForm className={css.step} onSubmit={onSubmit}>
@@ -40,7 +40,7 @@ export function DepositStep({ onSubmit, children }: { onSubmit: () => unknown; c
   )
 }
 
-/** What goes on without the person. */
+/** A step in which the person only waits. */
 export function Busy({ children }: { children: ReactNode }) {
   return (
     <div className={css.busy} role="status">

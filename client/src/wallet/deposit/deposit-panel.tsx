@@ -17,7 +17,7 @@ export interface DepositPanelProps {
   onRetry?: () => void
   /** Opens the exchange on that side. */
   onRub: (side: "buy") => void
-  /** What is missing, in the currency. */
+  /** What the balance lacks, in USDT VLM. */
   need?: number
 }
 
@@ -25,7 +25,7 @@ export interface DepositPanelProps {
 export function DepositPanel(props: DepositPanelProps) {
   const { open = true, wallet, walletError, onRetry } = props
   if (!wallet) return <Waiting error={walletError} onRetry={onRetry} />
-  // It begins anew with each opening.
+  // The key resets what was chosen with each opening.
   return <Ways key={`${open} ${wallet.ton_deposit}`} {...props} wallet={wallet} />
 }
 

@@ -3,7 +3,7 @@ import { DepositPanel, type DepositPanelProps } from "./deposit-panel.tsx"
 
 export function DepositSheet({ open = true, onClose, ...rest }: DepositPanelProps) {
   return (
-    // Of one height: it would else jump up and down with every step.
+    // `tall` keeps the height: otherwise the sheet would jump up and down with every step.
     <Sheet open={open} onClose={onClose} title="Пополнить" tall>
       <DepositPanel onClose={onClose} {...rest} />
     </Sheet>

@@ -6,9 +6,9 @@ interface EndedDepositProps {
   reason: string
   /** The money may still be on its way. */
   isLate?: boolean
-  /** What to do when it isn't. */
+  /** What to do when no money is on its way. */
   advice?: string
-  /** Leads to a new request. */
+  /** Label of the button that leads to a new request. */
   again?: string
   onAgain: () => void
   onBack?: () => void

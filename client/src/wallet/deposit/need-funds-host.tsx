@@ -10,7 +10,10 @@ export interface NeedFundsProps {
   onClose: () => void
 }
 
-/** Offers to top up by what a refused payment lacked. Another payment begins it anew, the same one leaves it as it is. */
+/**
+ * Offers to top up by what a refused payment lacked. The key resets it for another payment, but not for the same one
+ * pressed again.
+ */
 export function NeedFundsHost({ request, onClose }: NeedFundsProps) {
   const { need = 0, amount = 0 } = request
   return <Prompt key={`${need} ${fmtVlm(amount)}`} need={need} onClose={onClose} />
@@ -22,7 +25,7 @@ function Prompt({ need, onClose }: { need: number; onClose: () => void }) {
   const balance = wallet ? (wallet.balances.VLM ?? 0) : null
   const [before, setBefore] = useState<number | null>(null)
   if (before === null && balance !== null) setBefore(balance)
-  // What has come since is no longer missing.
+  // Money that arrives while this is open lowers what is missing.
   const target = fromMillionths(millionths(need) + millionths(before))
   return (
     <DepositSheet

@@ -8,27 +8,27 @@ import { RubQuote } from "./rub-quote.tsx"
 import { useRubQuote } from "./use-rub-quote.ts"
 
 export interface DepositFormProps {
-  /** What is missing, in the currency. */
+  /** What the balance lacks, in USDT VLM. */
   need: number
   /** The request to follow; a new one without it. */
   initialDep?: RubDeposit | null
   onBack?: () => void
-  /** The list is no longer right. */
+  /** A request was made or has changed: the list of requests has to be loaded again. */
   onChange?: () => void
 }
 
 interface NewDepositProps extends Omit<DepositFormProps, "initialDep"> {
   method: string
   title: string
-  /** How it is paid. */
+  /** Explains how this method is paid. */
   text: string
-  /** With an empty sum as long as none is known. */
+  /** Label of the button; `sum` is empty as long as none is known. */
   button: (sum: string) => string
   help: (terms: Partial<DepositQuote>) => string
   /** What else the method asks for; null until it is complete. */
   payer?: { phone?: string } | null
   onCreated: (deposit: RubDeposit) => void
-  /** The fields for it. */
+  /** The fields for what else the method asks for. */
   children?: ReactNode
 }
 
@@ -43,7 +43,7 @@ export function NewDeposit(props: NewDepositProps) {
       const body = { vlm: quote.vlm, method, ...payer }
       onCreated((await state.pay(() => payOnce<RubDepositReply>("/api/vlm/deposit/rub", body))).deposit)
     } finally {
-      // Also after a lost answer: the request may be there.
+      // After a lost answer, too: the request may have been made.
       onChange?.()
     }
   })

@@ -5,7 +5,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { isDepositActive } from "./rub-deposit.ts"
 
-/** On this device's clock: counted from the answer, since that clock may be wrong. */
+/** When the request lapses, on this device's clock: counted from the answer, since that clock may be wrong. */
 function lapsesAt({ expires_at, expires_in }: RubDeposit): number | null {
   if (expires_in !== undefined) return Date.now() + expires_in * 1000
   return expires_at ? serverMs(expires_at) : null

@@ -33,7 +33,7 @@ export function useRubQuote(methodKey: string, need: number) {
   }, [error, reload])
 
   const terms = data?.quote
-  // Only for the very sum that stands there, or another one would be paid.
+  // A quote for another sum than the one in the field doesn't count: the person would pay that other sum.
   const quote = terms && data.asked === asked && terms.rub > 0 && terms.vlm > 0 ? terms : null
   const { min_rub, max_rub } = terms ?? {}
   const isWithin = quote !== null && quote.rub >= (min_rub || 0) && quote.rub <= (max_rub || Number.POSITIVE_INFINITY)
@@ -53,7 +53,7 @@ export function useRubQuote(methodKey: string, need: number) {
     type: (text: string) => draft.type({ text }),
     choose(next: Unit) {
       if (next === unit) return
-      // As long as nobody knows what it comes to, the field is empty: the same digits would be another sum.
+      // Without a quote the field is emptied: in the other unit the same digits would be another sum.
       draft.type({ unit: next, text: quote ? String(quote[next]) : "" })
     },
     preset(rub: number) {

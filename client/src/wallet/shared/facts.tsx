@@ -11,12 +11,12 @@ interface Fact {
 interface Props {
   /** Lines, or values by their names; what has no value is left out. */
   of: Fact[] | Record<string, ReactNode>
-  /** On a ground of their own. */
+  /** In a box with a background of its own. */
   boxed?: boolean
   className?: string
 }
 
-/** Names and what they stand for, a line each. */
+/** Names with their values, one pair a line. */
 export function Facts({ of, boxed, className }: Props) {
   const lines: Fact[] = Array.isArray(of) ? of : Object.entries(of).map(([label, value]) => ({ label, value }))
   return (

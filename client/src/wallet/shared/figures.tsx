@@ -4,7 +4,7 @@ import css from "./figures.module.css"
 interface Figure {
   label: string
   value: ReactNode
-  /** Held by something that is still open. */
+  /** Money that is held by something still open, such as a deal. */
   isHeld?: boolean
 }
 

@@ -22,7 +22,7 @@ const inTurn = <T>(job: () => Promise<T>) => withLock("vm-giveaways", job)
 
 export const startGiveaway = (body: GiveawayRequest) => inTurn(() => payOnce<GiveawayReply>(PATH, body))
 
-/** It has no answer yet, and is asked for again by itself. */
+/** The giveaway's request has no answer yet, and is repeated without the person. */
 export const isGiveawayAwaited = (body: GiveawayRequest) => isUnanswered(PATH, body)
 
 async function askAgain({ body, isFresh, repeat }: OpenGiveaway, group: string): Promise<GiveawayReply | undefined> {

@@ -17,10 +17,10 @@ interface Transfer extends Pick<TransferRequest, "to" | "amount"> {
   at: number
 }
 const unheard = keptRequests<Transfer>("chat_transfers")
-/** This page still waits for their answer. */
+/** Names of the transfers whose answer this page still waits for. */
 const underway = new Set<string>()
 
-/** By then it would be in the history. */
+/** After that a transfer that isn't in the history was never made. */
 const LOOK_MS = 10 * 60_000
 /** The device's clock may be wrong. An older transfer of the same sum has its message already, and gets no second one. */
 const CLOCK_MS = 60 * 60_000

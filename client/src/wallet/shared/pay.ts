@@ -22,7 +22,7 @@ interface Press {
 /** Payments without an answer, by path and body. */
 const presses = keptRequests<Press>("payments")
 const nameOf = (path: string, body: object) => JSON.stringify([path, body])
-/** Between the two presses of a double click; the first one may be answered by then. */
+/** The longest time between the two presses of a double click. The first one may be answered before the second. */
 const DOUBLE_MS = 600
 
 const isOlder = ({ at }: Press, ms: number) => Date.now() - at > ms
@@ -32,7 +32,7 @@ function freshPress(name: string): Press | undefined {
   return press && !isOlder(press, AGAIN_MS) ? press : undefined
 }
 
-/** Held until `end` is called. */
+/** Takes the lock and resolves to what gives it back. */
 const holdLock = (locks: LockManager, name: string) =>
   new Promise<() => void>((begun, failed) => {
     const hold = () => new Promise<void>((end) => begun(end))
@@ -57,7 +57,7 @@ const beginPress = (name: string, agreed?: object) =>
     return { press, isFirst: !known, end }
   })
 
-/** By the payments' keys. */
+/** Answers that have come, by the payments' idempotency keys. */
 const replies = new Map<string, unknown>()
 onAccountWipe(() => replies.clear())
 
@@ -101,7 +101,7 @@ export async function payOnce<T>(path: string, body: object, agreed?: object): P
     return reply
   } catch (error) {
     end?.()
-    // It got no further than the question for the password.
+    // The password was asked for and not given: nothing was paid.
     if (isFirst && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
     throw error
   }

@@ -29,7 +29,7 @@ interface FieldProps extends InputProps {
   error?: ReactNode
 }
 
-/** In large figures, with the unit. */
+/** A field for a sum in large figures, with its unit. */
 export const SumField = ({ label, hint, error, unit = COIN, ...rest }: FieldProps) => (
   <Field label={label} hint={hint} error={error}>
     <span className={`input ${css.sum}`}>

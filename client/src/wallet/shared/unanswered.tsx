@@ -3,9 +3,9 @@ import { isUnanswered } from "./pay.ts"
 
 const EVERY_MS = 10_000
 
-/** For whoever reads "no connection" and may have less money: what another press does. */
+/** Tells whoever reads "no connection", and may have less money already, what another press does. */
 export function Unanswered({ path, body }: { path: string; body: object }) {
-  // It holds for some minutes only.
+  // The note is true for some minutes only: drawn again, it goes by itself.
   useTick(true, EVERY_MS)
   if (!isUnanswered(path, body)) return null
   return (
