@@ -14,7 +14,7 @@ const files = new Map<number, Promise<string>>()
 function urlOf(id: number): Promise<string> {
   const url = files.get(id) ?? getFile(id).then(URL.createObjectURL)
   files.set(id, url)
-  // The next press tries again.
+  // A failed load is forgotten: the next press tries again.
   url.catch(() => files.delete(id))
   return url
 }

@@ -171,7 +171,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
 
       hono.on(method, path, async (context) => {
         const answer = await ask(context).catch(failed)
-        // Kept before anybody hears of it.
+        // What a request has changed is stored before anybody hears of it.
         state.flush()
         const lost = losses.indexOf(`${method} ${context.req.path}`)
         if (lost >= 0) {

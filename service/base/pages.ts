@@ -2,7 +2,7 @@ import { html } from "hono/html"
 
 type Html = ReturnType<typeof html>
 
-/** Of somebody whom this service plays: a bank, a shop. */
+/** A page of somebody whom this service plays: a bank, a shop. */
 export async function page(title: string, body: Html): Promise<Response> {
   const text = await html`<!doctype html>
     <html lang="ru">

@@ -57,7 +57,7 @@ export const otherSide = ({ caller_id, callee_id }: CallRecord, userId: number) 
 export function finishCall(app: Service, call: CallRecord, status: "ended" | "missed" | "declined") {
   call.status = status
   if (call.answered_at) call.duration = Math.round((app.clock.now() - call.answered_at) / 1000)
-  // Nobody needs them any more, and they tell where both were.
+  // Addresses and offer are deleted with the call's end: nobody needs them, and they tell where both were.
   Object.assign(call, { ice: [], offer: { type: "offer" } })
   callStore(app).table.put(call)
   const chat = chatStore(app).chats.get(call.chat_id)

@@ -121,7 +121,7 @@ export function calls(app: Service) {
     const known = callWith(event)
     if (known) {
       if (isHere(known, event) && known.caller_id === user.id && known.offer.sdp === offer.sdp) {
-        // The same one once more. After the answer, that is on its way.
+        // The same call once more: its first request got no answer. Once the call was answered, that is on its way.
         if (known.status === "ringing") ring(known)
         return
       }
@@ -195,7 +195,7 @@ export function calls(app: Service) {
     const call = callWith(event)
     // Another tab that has missed the answer rings on, and gives up after a while.
     if (call?.status !== "ringing" || call.callee_id !== event.user.id) return
-    // It waited for a connection while another call came.
+    // The request waited for a connection while another call came.
     if (event.data.call_id && event.data.call_id !== call.id) return
     tell(call, call.caller_id, answer, { from_user: personOf(app, call.caller_id, event.user.id) })
     const answered = answer === "call:rejected" && clock.now() - call.rang_at < UNANSWERED_MS
@@ -211,7 +211,7 @@ export function calls(app: Service) {
     if (call && isHere(call, event)) end(call, event.user.id)
   })
 
-  /** Its end was lost on the way to this page. */
+  /** Tells a page that a call is over whose end was lost on the way there. */
   const tellOver = ({ user, socket }: SocketCall, peerId: number) =>
     line.send(user.id, tabOf(socket), "call:hangup", { from_user: personOf(app, user.id, peerId) })
 
@@ -236,7 +236,7 @@ export function calls(app: Service) {
     for (const call of store.live()) {
       if (call.callee_id !== user.id) continue
       if (call.status === "ringing") !isBeside && socket.emit("call:incoming", inviteFor(call))
-      // It may have rung while the call was answered elsewhere.
+      // This tab may have gone on ringing while the call was answered elsewhere.
       else if (call.tabs[user.id]?.tab !== tabOf(socket)) socket.emit("call:taken", { from_user_id: call.caller_id })
     }
     const hasRung = ({ callee_id, rang_at }: CallRecord) => callee_id === user.id && clock.now() - rang_at < RING_MS

@@ -48,7 +48,7 @@ export const groupCalls = shared(({ state }: Service) => {
   }
 })
 
-/** Those who are called count: everybody has a place when they come. */
+/** People who are being called count, too: everybody has a place when they come. */
 export const MOST_PEOPLE = 8
 export const peopleIn = ({ seats, ringing }: GroupCallRecord) =>
   new Set([...seats, ...ringing].map(({ user_id }) => user_id)).size

@@ -12,7 +12,7 @@ import { isAdmin, may } from "./chat-rights.ts"
 
 export const LONGEST_TEXT = 20_000
 const LONGEST_CONTENT = 512 * 1024
-/** Of the ids that clients make. */
+/** The longest id that a client may make. */
 const LONGEST_ID = 64
 const LIVE_MINUTES = 24 * 60
 

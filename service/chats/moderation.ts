@@ -11,9 +11,9 @@ import { botChat } from "./new-chats.ts"
 
 const COMES_MS = 1000
 const WATCHES_MS = 6000
-/** By then the client of the staff has its screens. */
+/** So long after the connection, a client of the staff has its screens. */
 const OPENS_MS = 3000
-/** Not every machine has a camera. */
+/** The check ends by itself after this time: not every machine has a camera. */
 const GIVES_UP_MS = 10 * 60_000
 
 /** The cameras that are on, by channel, with what calls the moderator off. */

@@ -80,7 +80,7 @@ export function endPrivate(app: Service, broadcast: Broadcast, reason: string) {
   tellPrivate(app, broadcast, talk, "ended", reason)
   if (!wasActive) return
   app.sockets.send(broadcast.viewers.keys(), "live:private-state", { chat_id: broadcast.chat_id, on: false })
-  // They have missed a part: their players need a new beginning.
+  // The other viewers have missed a part of the stream: their players need a new beginning.
   const others = [...broadcast.viewers].filter(([, userId]) => userId !== talk.viewer.id)
   for (const [socket] of others) catchUp(app, broadcast, socket)
 }

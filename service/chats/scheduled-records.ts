@@ -26,7 +26,7 @@ export function dropScheduled(app: Service, row: ScheduledRecord) {
   scheduledStore(app).rows.remove(row.id)
 }
 
-/** Nothing of theirs goes out any more. */
+/** For a member who has left: nothing that they have planned goes out any more. */
 export function dropScheduledOf(app: Service, { chat_id, user_id }: MemberRecord) {
   for (const row of scheduledStore(app).rowsIn(chat_id)) if (row.sender_id === user_id) dropScheduled(app, row)
 }

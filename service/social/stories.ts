@@ -152,7 +152,7 @@ export function stories(app: Service) {
   clock.everySecond(() => {
     const oldest = clock.now() - LIFE_MS
     for (const story of [...table.values()]) {
-      // They go with the account, too.
+      // Stories go after a day, and with their author's account.
       if (story.created_at <= oldest || !accounts.users.get(story.user_id)) remove(story)
     }
   })

@@ -50,7 +50,7 @@ interface Props {
   onClose?: () => void
 }
 
-/** Of a layer that was closed: opened again, it goes on there. */
+/** The form of a layer that was closed: opened again, the layer goes on there. */
 let left: { form: EntryForm; once: ReturnType<typeof oneEffect> } | undefined
 onAccountWipe(() => {
   left = undefined

@@ -24,7 +24,7 @@ export function StickerPacksHost() {
         <StickerPackSheet
           key={JSON.stringify(shown.target)}
           target={shown.target}
-          // Another pack may have been opened since.
+          // Another pack may have been opened since, and stays.
           onClose={() => setShown((now) => (now === shown ? null : now))}
         />
       )}

@@ -29,7 +29,7 @@ export function useNotices({ app, place, toast }: ShellParts): void {
       on("session:new", (session) => {
         if (session.session_id && session.session_id !== getSessionId()) place.setState({ newSession: session })
       }),
-      // It comes once: the screen for it may still have to load.
+      // The event comes once, and the screen for it may still have to load: the request is kept.
       on("staff:open", ({ kind, id }) => {
         if (kind === "kyc" && id) place.setState({ identityCheck: { id } })
       }),

@@ -21,7 +21,7 @@ export function PasswordConfirmHost() {
 
   useEffect(() => {
     const show = (next: Question | null) => {
-      // Whoever asked before would wait for ever, and a payment with them.
+      // An earlier question gets its answer, too: whoever asked would wait for ever, and a payment with them.
       open.current?.answer(null)
       open.current = next
       setPassword("")

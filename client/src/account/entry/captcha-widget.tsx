@@ -17,7 +17,7 @@ const RETRY_MS = 3000
 
 let loading: Promise<void> | undefined
 
-/** One load for the whole page; a failed one can be tried again. */
+/** Loads the script once for the whole page; after a failure it can be tried again. */
 function loadCaptcha(): Promise<void> {
   if (window.turnstile) return Promise.resolve()
   loading ??= new Promise((resolve, reject) => {

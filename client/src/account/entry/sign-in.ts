@@ -144,7 +144,7 @@ export function register(form: Registration, { once, human, captcha, onStage }: 
     }
     const reply = await post<AuthReply>("/api/auth/register", request, idemKey)
     writeKey("vm_salt", salt)
-    // The next person who registers here was not invited by the same one.
+    // The inviter is forgotten: the next person who registers here was not invited by the same one.
     writeKey("vm_ref", null)
     return { reply, identity: identity.priv }
   }

@@ -110,7 +110,7 @@ interface BackupProps extends PartProps {
 }
 
 function BackupCard({ stats, running, progress, onProgress, start }: BackupProps) {
-  // Of this person: a copy made by somebody else on this device has none of these files.
+  // Kept for each person: a copy made by somebody else on this device has none of these files.
   const doneKey = useApp(({ user }) => `vm_backup_at:${user.id}`)
   const doneAt = Number(readKey(doneKey))
   const picker = useRef<HTMLInputElement>(null)
@@ -134,7 +134,7 @@ function BackupCard({ stats, running, progress, onProgress, start }: BackupProps
       const { restored, skipped } = await readMediaBackup(file, onProgress)
       return `Восстановлено: ${fileCountText(restored)}${skipped ? ` · уже были: ${skipped}` : ""}`
     } finally {
-      // Some may be back after a failure too.
+      // After a failure, too: some of the files may be back.
       raise("vm:media-restored")
     }
   }

@@ -25,7 +25,7 @@ async function saveProfile(field: "display_name" | "bio" | "avatar", value: stri
 export function ProfileHeader({ premium }: { premium: boolean }) {
   const { user, setUser } = useApp(({ user, setUser }) => ({ user, setUser }))
   const [open, setOpen] = useState<"name" | "about" | "contact" | null>(null)
-  // Kept when its sheet is closed unsaved.
+  // The name as it is being changed, also after its sheet was closed unsaved.
   const [name, setName] = useState<string | null>(null)
   const toast = useToast()
   const close = () => setOpen(null)

@@ -17,7 +17,7 @@ export const PROXY_TYPES: readonly { key: ProxyConfig["type"]; label: string }[]
 ]
 
 interface Props {
-  /** The one in force. */
+  /** The proxy in use. */
   current: ProxyConfig | null
   onSaved: (proxy: ProxyConfig | null) => void
   onClose: () => void

@@ -43,12 +43,15 @@ async function mayReplace(): Promise<boolean> {
   )
 }
 
-/** Else it would stay among the account's devices, and new ones would wait for its approval. */
+/**
+ * Ends a session on the server. Otherwise it would stay among the account's devices, and new ones would wait for its
+ * approval.
+ */
 export function endOnServer(refreshToken: string | null): void {
   if (!refreshToken) return
   const headers = { "Content-Type": "application/json" }
   const body = JSON.stringify({ refresh_token: refreshToken })
-  // Also from a page that is being closed.
+  // `keepalive`: the request goes out from a page that is being closed, too.
   apiFetch("/api/auth/logout", { method: "POST", headers, body, keepalive: true }).catch(() => {})
 }
 

@@ -55,7 +55,7 @@ export function CardSheets({ sheet, onClose }: { sheet: CardSheet; onClose: () =
         try {
           await once(poll, (sendId) => conversation.sendPoll({ ...poll, access, sendId }))
         } catch (error) {
-          // The next try must not go out free.
+          // The price is put back: the next try must not go out free.
           composer.setState({ access })
           throw error
         }

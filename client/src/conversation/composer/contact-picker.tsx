@@ -29,7 +29,7 @@ export function ContactPicker({ onSend, onClose }: Props) {
   const { myId, ...known } = useApp(({ chats, users, user }) => ({ chats, users, user, myId: user.id }))
   const [text, setText] = useState("")
   useEffect(() => {
-    // Whoever is known already is shown all the same.
+    // Without the whole list, the people who are known already are shown.
     loadUsers().catch(() => {})
   }, [loadUsers])
 

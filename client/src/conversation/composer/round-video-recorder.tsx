@@ -13,7 +13,7 @@ const ROUND_VIDEO_MIN_MS = 700
 const UNSUPPORTED = "Запись видео не поддерживается"
 
 interface Props {
-  /** It records from now on. */
+  /** The recording has begun. */
   onBegin: () => void
   /** Called once, after a recording was sent or given up. */
   onClose: () => void

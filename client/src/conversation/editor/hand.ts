@@ -183,7 +183,7 @@ export function createHand(canvas: HTMLCanvasElement, editor: Editor, onMove: ()
   // The click after a tap would land on what the tap has opened.
   canvas.addEventListener("touchend", (event) => event.cancelable && event.preventDefault(), { signal })
   return {
-    /** The one that is being drawn. */
+    /** The line that is being drawn. */
     stroke: () => (gesture?.kind === "draw" ? gesture.stroke : null),
     stop: () => listeners.abort(),
   }

@@ -55,7 +55,7 @@ async function encode(result: CanvasRenderingContext2D, type: string, name: stri
 interface PictureOptions {
   /** What was drawn over it before, as a picture. The eraser takes that too. */
   overlay: HTMLImageElement | null
-  /** It has no transparency to keep. */
+  /** The picture may have transparent parts, which are kept. */
   isPng: boolean
 }
 

@@ -176,7 +176,7 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
     },
 
     async loadMore() {
-      // Also when all that was loaded has expired.
+      // Goes on also when all that was loaded has expired.
       if (!get().hasMore) return
       loadingMore ??= loadOlder(FIRST_PAGE).finally(() => {
         loadingMore = null

@@ -35,7 +35,7 @@ export interface Letter {
   fields: Record<string, unknown>
   /** The plain file. */
   blob?: Blob
-  /** It is as it was picked. */
+  /** The file is still as it was picked: it has to be made ready. */
   raw?: boolean
   /** More of the payload, which takes a moment to find out. */
   look?: Promise<Partial<MediaPayload>>

@@ -36,7 +36,7 @@ export function createUploads({ id, store }: OpenChat) {
     async track<T>(job: (upload: Upload) => Promise<T>): Promise<T> {
       let shown = Number.NEGATIVE_INFINITY
       const report = (done: number) => {
-        // The others wait for their turn.
+        // The progress is that of the first upload: the others wait for their turn.
         const [first] = running
         if (first !== upload || (done - shown < STEP && done < 1)) return
         shown = done

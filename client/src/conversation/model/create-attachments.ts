@@ -172,7 +172,7 @@ export function createAttachments(screen: Around): Attachments {
           return
         }
         tellFailure(toast, error)
-        // It will never be taken.
+        // The service will never take this file: it isn't tried again.
         if (!(error instanceof ApiError) || error.code === "FILE_TOO_BIG") {
           release(item)
           continue

@@ -48,15 +48,15 @@ export interface Composer extends StoreApi<FieldState> {
   sendSticker(id: string): void
   /** The reply part of what is sent. */
   replyOptions(): Pick<SendOptions, "replyToId" | "replyPreview">
-  /** The same; what is sent next answers nothing. */
+  /** Like the answer above, and takes it off: what is sent next answers nothing. */
   takeReply(): Pick<SendOptions, "replyToId" | "replyPreview">
   /** What is written now. It stays in the field. */
   readWords(): Omit<Words, "access" | "sendId">
   /** Empties the field. They come back with the next start, unless they were sealed or dropped by then. */
   takeWords(): Words
-  /** They have arrived. */
+  /** The words have arrived: nothing of them is kept. */
   dropWords(words: Words): void
-  /** They haven't, and nothing will send them. */
+  /** The words have not arrived, and nothing will send them: they go back into the field. */
   giveBackWords(words: Words): void
   /** Hands out the chosen access of a post, once. */
   takePostAccess(): NextAccess | null

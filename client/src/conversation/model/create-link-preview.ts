@@ -17,7 +17,7 @@ interface PreviewState {
 
 /** Small enough to travel within the sealed message. */
 async function shrinkPreviewImage(image: string): Promise<string | null> {
-  // It comes from a site that anybody may have made.
+  // The picture comes from a site that anybody may have made.
   await refuseHugePicture(image)
   const [type, data] = image.slice("data:".length).split(";base64,") as [string, string]
   return makeImageThumb(new Blob([base64.dec(data) as Uint8Array<ArrayBuffer>], { type }), IMAGE_SIDE, 0.7)

@@ -36,7 +36,7 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
     jumpTo(id) {
       if (scroll.showMessage(id)) return
       if (topics.getState().current === "all") return scroll.jumpTo(id)
-      // It may lie in another topic.
+      // The message may lie in another topic: it is looked for in all of them.
       atBottom.current = false
       topics.show("all")
       setTimeout(scroll.jumpTo, JUMP_PAUSE_MS, id)

@@ -78,7 +78,7 @@ export interface Recorder extends StoreApi<RecorderState> {
   /** False while the release of the locking finger may still press a button. */
   isLockedSendAllowed(press: Pick<Event, "timeStamp">): boolean
   openRoundVideo(): void
-  /** It records from now on. */
+  /** The recording of the round video has begun. */
   beginRoundVideo(): void
   closeRoundVideo(): void
   sendRoundVideo(file: File, ms: number): void

@@ -283,7 +283,7 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
         onDraftWritten((id) => id === chatId && !get().edited && fill()),
         onDraftElsewhere(chatId, (old, text) => {
           if (get().edited || get().text !== old) return
-          // Left standing here, it would be sent twice.
+          // The field follows the other tab: left here, a text that was sent there would be sent twice.
           sendId = null
           set({ text, ...(!text && { replyTarget: null }) })
         }),

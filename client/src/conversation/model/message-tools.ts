@@ -200,7 +200,7 @@ export function createMessageTools(screen: Omit<OpenScreen, "tools">): MessageTo
 
     async findMessage(id) {
       if (list.showMessage(id)) return
-      // It is there, but not among the rows that are drawn.
+      // The message is loaded, but not among the rows that are drawn.
       if (isLoaded(id)) return list.jumpTo(id)
       const { messages, hasMore } = conversation.getState()
       // Ids rise with time: where older messages are loaded, a missing one is gone.

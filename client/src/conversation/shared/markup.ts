@@ -113,7 +113,7 @@ function applyAppMark(text: string, [mark, tag]: Marks[number]): string {
     const start = found.index + mark.length
     let end = text.indexOf(mark, start + 1)
     while (end > 0 && /\s/.test(text[end - 1]!)) end = text.indexOf(mark, end + 1)
-    // Nothing that opens later can be closed either.
+    // Without an end for this mark, nothing that opens later can be closed either.
     if (end < 0) break
     html += `${text.slice(from, found.index)}<${tag}>${text.slice(start, end)}</${tag}>`
     from = end + mark.length

@@ -111,7 +111,7 @@ function Spoiler({ children }: { children: ReactNode }) {
   const [open, setOpen] = useState(false)
   if (open) return <span className={cls(css.spoiler, css.open)}>{children}</span>
   const show = (event: MouseEvent) => {
-    // Not the link around it.
+    // A press on the hidden text uncovers it, and doesn't follow a link around it.
     event.preventDefault()
     setOpen(true)
   }

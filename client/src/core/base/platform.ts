@@ -11,7 +11,7 @@ export interface ProxyConfig {
 export interface DesktopUpdateState {
   state?: string
   version?: string
-  /** Of the download, 0 to 100. */
+  /** How much is downloaded, 0 to 100. */
   percent?: number
   error?: string
 }

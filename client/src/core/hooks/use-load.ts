@@ -31,7 +31,7 @@ export function useLoad<T>(
 ): Load<T> {
   const [state, setState] = useState<{ data?: T; error?: Error; loading: boolean }>({ loading: true })
   const begin = useRef(latest()).current
-  /** Of the load under way. */
+  /** Ends the load that is under way. */
   const abort = useRef<AbortController>(undefined)
   const current = useRef(load)
   current.current = load

@@ -10,7 +10,7 @@ export function useNoScreenshots(): void {
     return () =>
       void getLockConfig().then(
         ({ allowScreenshots }) => setScreenshotsAllowed(allowScreenshots !== false),
-        // Then they stay blocked.
+        // When the settings can't be read, screenshots stay blocked.
         () => {},
       )
   }, [])

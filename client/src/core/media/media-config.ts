@@ -5,7 +5,7 @@ export const MEDIA_CONFIG = {
   imageQuality: 0.82,
   /** Megabytes of 1,048,576 bytes. */
   videoReencodeAboveMb: 16,
-  /** It takes as long as the video plays. */
+  /** Making a video smaller takes as long as it plays: longer ones go out as they are. */
   videoMaxReencodeSec: 120,
   /** Bits a second. */
   videoBitrate: 1_000_000,

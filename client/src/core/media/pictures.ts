@@ -32,7 +32,7 @@ export async function loadBitmap(file: Blob): Promise<Bitmap> {
     const source = await createImageBitmap(file, { imageOrientation: "from-image" })
     return { source, width: source.width, height: source.height, release: () => source.close() }
   } catch {
-    // Some browsers open more kinds in an element.
+    // Some browsers open more kinds of pictures in an element than as a bitmap.
     const url = URL.createObjectURL(file)
     const source = new Image()
     source.src = url
@@ -145,7 +145,7 @@ async function hasDetails(file: Blob): Promise<boolean> {
 /** Scales a picture down, upright, and encodes it anew. */
 export async function compressImage(file: Blob, options: PictureOptions = {}): Promise<CompressedPicture> {
   const { maxDim = MEDIA_CONFIG.imageMaxDim, quality = MEDIA_CONFIG.imageQuality, jpeg = false } = options
-  // It would stand still.
+  // A GIF drawn anew would stand still.
   if (file.type === "image/gif") return { blob: file, mime: file.type, w: null, h: null }
   const bitmap = await loadBitmap(file)
   try {

@@ -7,7 +7,7 @@ const FIRST_SLICE_MS = 10_000
 export interface Recording {
   /** Milliseconds since 1970. */
   startedAt: number
-  /** Also when the camera or the microphone is taken away. */
+  /** Resolves also when the camera or the microphone is taken away. */
   ended: Promise<unknown>
   /** Both give the stream's tracks back. */
   drop(): void

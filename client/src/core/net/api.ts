@@ -56,7 +56,7 @@ type PasswordPrompt = (text: string, options: { money: boolean }) => Promise<str
 type StaffPrompt = (question: {
   code: string
   message: string
-  /** The one given before. */
+  /** The reason that was given before. */
   reason: string
   /** False when only a reason is asked for. */
   pin?: false

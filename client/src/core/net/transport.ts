@@ -23,7 +23,7 @@ export const NO_ANSWER = "Сервер не отвечает"
 
 type ErrorFields = Pick<Partial<ApiError>, "status" | "code" | "need" | "amount" | "cancelled">
 
-/** Its message can be shown as it is. */
+/** A failed request, with a message that can be shown as it is. */
 export class ApiError extends Error {
   override name = "ApiError"
   /** HTTP status; 0 or none: no answer came, and trying again may help. */

@@ -143,7 +143,7 @@ export async function withLimit<T>(
   } catch (error) {
     if (signal?.aborted) throw uploadCancelled()
     if (!stop.signal.aborted) throw error
-    // The next try shall not meet the same silence.
+    // Looks for a server that answers: the next try must not meet the same silence.
     void reprobeBases()
     throw new ApiError(NO_ANSWER)
   } finally {

@@ -43,7 +43,7 @@ interface Notice {
   tag: string
   icon?: string | null
   silent?: boolean
-  /** Nothing: the window alone comes forward. */
+  /** What a press on it opens; without it only the window comes forward. */
   about?: PushData
 }
 

@@ -43,7 +43,7 @@ let unsubscribed: Promise<unknown> = Promise.resolve()
 async function endNativePush(): Promise<void> {
   const push = pushPlugin()
   await tell(() => push?.removeAllDeliveredNotifications())
-  // Not every shell has it.
+  // Not every shell knows `unregister`.
   await tell(() => push?.unregister())
 }
 

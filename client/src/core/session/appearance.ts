@@ -52,7 +52,7 @@ let stopFollowing = () => {}
 
 /** Shows the looks on the page; with the theme "system" it goes on following the system. */
 export function applyAppearance(settings: AppSettings): void {
-  // It has looks of its own, whoever is signed in.
+  // The casino's site has looks of its own, whoever is signed in.
   if (isCasinoSite) return
   const theme = has(THEMES, settings.theme) ? settings.theme! : "dark"
   try {

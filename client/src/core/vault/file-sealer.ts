@@ -22,7 +22,7 @@ async function run(job: SealerJob, signal?: AbortSignal): Promise<Blob> {
     })
   } finally {
     signal?.removeEventListener("abort", abort)
-    // It holds the file twice.
+    // Ended at once: the worker holds the file twice.
     worker.terminate()
   }
 }

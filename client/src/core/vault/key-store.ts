@@ -74,7 +74,7 @@ function wake(open: boolean): void {
 
 async function hold(key: Bytes): Promise<void> {
   deviceKey = key
-  // It may have begun before there was a key.
+  // Forgets the load, which may have begun before there was a key.
   loading = null
   wake(true)
   const jobs = await Promise.allSettled([sealOldIdentity(), ...[...upkeep].map((job) => job())])
@@ -363,7 +363,7 @@ export function wipeLocalData(): Promise<void> {
     forgetKeys()
     for (const step of steps) {
       try {
-        // One that hangs must not keep the rest from being deleted.
+        // Each step gets three seconds: one that hangs must not keep the rest from being deleted.
         await withTimeout(Promise.resolve(step()), 3000)
       } catch (error) {
         console.warn("[wipe]", error)

@@ -117,7 +117,7 @@ function Thread({ chat, postId }: Props) {
     ]
     void load()
     const body = bodyOf()
-    // Whoever reads further up stays there.
+    // The list follows new comments only while its end is in sight: whoever reads further up stays there.
     const look = () => {
       follows.current = !body || body.scrollHeight - body.scrollTop - body.clientHeight < NEAR_END_PX
     }
@@ -132,7 +132,7 @@ function Thread({ chat, postId }: Props) {
   useLayoutEffect(() => {
     const body = bodyOf()
     if (!body) return
-    // Not only to the last comment: the field lies over the end of the list.
+    // To the very end, not only to the last comment: the field lies over the end of the list.
     if (follows.current) body.scrollTop = body.scrollHeight
     else if (held.current !== null) body.scrollTop = body.scrollHeight - held.current
     held.current = null

@@ -26,7 +26,7 @@ export function MediaTile({ message, chatKey, onResolved, onOpen }: Props) {
   const isNear = useNearby(frame, NEAR_PX, ".media-list")
   const [attempt, retry] = useReducer((count: number) => count + 1, 0)
   const [isWanted, setWanted] = useState(false)
-  /** It is to be shown as soon as it is there. */
+  /** The tile was pressed: the picture opens as soon as it is there. */
   const [isWaiting, setWaiting] = useState(false)
   const isEnabled = isWanted || (isNear && !isVideo)
   // Who presses waits for it: it goes before what is only seen.

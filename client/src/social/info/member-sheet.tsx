@@ -36,7 +36,7 @@ export function MemberSheet({ chat, member, onClose }: Props) {
   const [run, busy] = useAction(async (action: () => Promise<string>) => {
     const done = await action()
     toast(done, "success")
-    // Gone with the member, it must not close the sheet of another one.
+    // This sheet may have gone with the member, and must not close that of another one.
     if (isMounted()) onClose()
   })
   const setRole = (next: "admin" | "member") =>

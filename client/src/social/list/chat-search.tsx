@@ -21,7 +21,7 @@ export function ChatSearch({ activeId, actions, children }: Props) {
   const clear = () => setText("")
   const blank = !text.trim()
   useEffect(() => {
-    // The next search sees what came meanwhile.
+    // The index is built anew with the next search, which then sees what came meanwhile.
     if (blank) forgetSearchIndex()
   }, [blank])
   return (

@@ -6,7 +6,7 @@ interface Wiring {
   ask: (facing: Facing) => Promise<MediaStream>
   /** Asks the server to take a new recording: after a lost connection, and from another camera. False: it's over. */
   renew: () => Promise<boolean>
-  /** It is over: nothing is recorded any more. */
+  /** The stream is over: nothing is recorded any more. */
   onOver: () => void
 }
 

@@ -5,7 +5,7 @@ export const LIVE_REACTIONS = ["❤️", "🔥", "👏", "😂", "😮", "👍"]
 
 const OVER = "Приват завершён"
 
-/** By the reason for which a private ended. */
+/** What the viewer reads, by the reason for which the private has ended. */
 const PRIVATE_END_VIEWER: Record<string, string> = {
   declined: "Ведущий отказался от привата — деньги вернулись",
   no_answer: "Ведущий не ответил — деньги вернулись",

@@ -15,7 +15,7 @@ export function StaffKycReview({ asked }: { asked: { id: number } }) {
 
   const isShown = useRef(false)
   isShown.current = target !== null
-  // It takes the place of another one, but never covers what the person is doing.
+  // A new check takes the place of another one, but never covers what the person is doing.
   useEffect(() => {
     const show = () => {
       setKyc(null)
@@ -45,7 +45,7 @@ export function StaffKycReview({ asked }: { asked: { id: number } }) {
     const body: KycDecision = { action, note }
     await api(`/api/cam/admin/kyc/${target?.id}/decide`, { method: "POST", body })
     toast(action === "approve" ? "Одобрено" : "Отклонено", "success")
-    // The next one may have come meanwhile.
+    // The next check may have come meanwhile, and stays.
     setTarget((now) => (now === target ? null : now))
   })
 

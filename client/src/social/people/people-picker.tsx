@@ -19,7 +19,7 @@ interface PeoplePickerProps {
    * sent twice; its failure is shown, and the choice stays.
    */
   onDone: (people: User[], name: string, photo: File | null) => unknown
-  /** One tap answers at once. */
+  /** The first tap on a person is the answer: nothing is ticked. */
   single?: boolean
   /** Asks for a group's name and photo too. */
   groupName?: boolean

@@ -53,7 +53,7 @@ export const saveFolders = (change: (folders: ChatFolder[]) => ChatFolder[]): Pr
   inTurn(async () => {
     const { userId } = store.getState()
     const { folders } = await load()
-    // They must not become the folders of whoever has signed in since.
+    // The folders must not become those of another account that has signed in meanwhile.
     if (userId !== store.getState().userId) return
     const reply = await api<FoldersReply>("/api/folders", { method: "PUT", body: { folders: change(folders) } })
     show(userId, reply)

@@ -8,7 +8,7 @@ import css from "./photo-picker.module.css"
 
 const MAX_BYTES = 3 * 1024 * 1024
 
-/** There as soon as it is small: whoever is quicker to press "Создать" waits for it. */
+/** Resolves once the photo is made small: whoever is quicker to press "Создать" waits for it. */
 export type PickedPhoto = Promise<File>
 
 interface Props {

@@ -8,7 +8,7 @@ export interface StoryPayload {
   /** One of `STORY_COLORS`. */
   bg?: string
   caption?: string
-  /** Of the file. */
+  /** Type of the file. */
   mime?: string
   w?: number | null
   h?: number | null
@@ -48,7 +48,7 @@ export function readStoryPayload(value: unknown): StoryPayload | null {
   }
 }
 
-/** Too much for large letters. */
+/** The text is too long for large letters. */
 export const isLongText = (text = ""): boolean => text.length > 300
 
 export function timeAgo(time: number): string {

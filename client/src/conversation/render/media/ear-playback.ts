@@ -92,7 +92,7 @@ export function routeVoiceToEar(element: HTMLAudioElement, playing: boolean, mim
   }
 }
 
-/** Its bubble is gone. */
+/** For a voice message whose bubble has left the page. */
 export function dropFromEar(element: HTMLAudioElement): void {
   if (current?.element !== element) return
   if (current.atEar) void tell(() => earPlayer()?.stop())

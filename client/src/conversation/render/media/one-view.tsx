@@ -44,7 +44,7 @@ export function OneViewMedia(props: Props) {
       const sealed = await apiBlob(`/api/once/${id}`)
       const file = await openFile(chatKey, sealed, payload.mime || (isVideo ? "video/mp4" : "image/jpeg"))
       const url = isVideo ? objectUrl(file) : await pictureUrl(file)
-      // Nobody has seen it: it can be opened once more for a while.
+      // If the bubble has gone, nobody has seen the picture: it can be opened once more for a while.
       if (isMounted()) setViewed(url)
     } catch (error) {
       if (SPENT.has((error as { code?: string }).code ?? "")) setConsumed(true)

@@ -25,7 +25,7 @@ export async function knownContactIds(): Promise<ReadonlySet<number>> {
     known = new Set(contacts.map(({ id }) => id))
     until = Date.now() + KEEP_MS
   } catch {
-    // Asked again when the next chat opens.
+    // The contacts are asked for again when the next chat opens.
   }
   return known
 }

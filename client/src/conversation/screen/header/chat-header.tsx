@@ -18,7 +18,7 @@ export interface CallsHere {
   /** The call that runs in this group. */
   room?: GroupRoom
   start?: StartCall
-  /** This person takes part in it. */
+  /** The person takes part in the call of this chat. */
   inThisCall: boolean
 }
 

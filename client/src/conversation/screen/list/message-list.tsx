@@ -165,7 +165,7 @@ export const MessageList = memo(function MessageList() {
     let timer: ReturnType<typeof setTimeout> | undefined
     const canFollow = (target: number) => {
       if (!loadError || conversation.getState().messages.some(({ id }) => id === target)) return true
-      // Nobody can tell whether it still exists.
+      // Without a connection nobody can tell whether the message still exists.
       screen.toast("Сообщение ещё не загружено — нет соединения")
       return false
     }

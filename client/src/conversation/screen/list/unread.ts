@@ -13,7 +13,7 @@ export interface Unread {
 export interface UnreadPlace {
   /** The first unread message, as far as it is loaded; null without any. */
   anchor: MessageId | null
-  /** There are more above it. */
+  /** More unread messages stand above the first one that is loaded. */
   isAbove: boolean
 }
 

@@ -107,7 +107,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
   }
   const addPerson = async (cut: File) => {
     setPerson(null)
-    // Else the photo would have to be cut again.
+    // The cut-out person is kept after a failure: the photo would have to be cut again.
     if (!(await start("upload", () => upload([cut])))) setPerson(cut)
   }
   const copyLink = () =>

@@ -24,7 +24,7 @@ export interface DesktopUpdate extends Known {
   web?: undefined
   code?: undefined
   state: "ready" | "downloading"
-  /** Of the download, 0 to 100. */
+  /** How much is downloaded, 0 to 100. */
   percent?: number
 }
 

@@ -30,7 +30,7 @@ interface FrameProps {
   title: string
   text: ReactNode
   failed?: boolean
-  /** Of the download, 0 to 100. */
+  /** How much is downloaded, 0 to 100. */
   percent?: number
   /** Missing while there is no way back. */
   onClose?: () => void

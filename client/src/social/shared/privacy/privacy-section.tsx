@@ -38,7 +38,7 @@ export function PrivacySection({ privacy: settings }: { privacy: Privacy }) {
                 : "Все, с кем у вас есть чат"
           }
         >
-          {/* They keep their place: the rows below must not jump. */}
+          {/* Hidden rather than left out while they load: the rows below must not jump. */}
           <div className={css.choices} style={privacy ? undefined : { visibility: "hidden" }}>
             <Segments
               label="Кто видит, когда я в сети"
