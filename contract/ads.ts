@@ -3,9 +3,9 @@
 /** Where advertisements are shown. */
 export type AdPlace = "channels" | "board" | "popup"
 
-/** Of an advertisement as people see it. */
+/** An advertisement as people see it. */
 export interface ServedAd {
-  /** Of its campaign. */
+  /** Id of its campaign. */
   id: number
   title: string
   text: string
@@ -65,7 +65,7 @@ export interface AdsConfig {
   adult_places: AdPlace[]
   /** Prices of 1000 views at speed 1. */
   place_min: Partial<Record<AdPlace, number>>
-  /** The same for a place without a price of its own. */
+  /** The price of 1000 views in a place that has none of its own. */
   min_cpm: number
   speeds: number[]
   owner_share_pct?: number
@@ -87,7 +87,7 @@ export interface CampaignRequest
   extends Pick<AdCampaign, "title" | "text" | "url" | "button" | "adult" | "categories" | "places" | "image"> {
   speed: number
   budget: number
-  /** Of 1000 views in each of the places, at that speed: dearer ones aren't shown. */
+  /** What 1000 views in each of the places may cost, at that speed: dearer ones aren't shown. */
   expected_price?: number
 }
 

@@ -60,7 +60,7 @@ export interface CategoryField {
   label: string
   type: "select" | "bool" | "number" | "text"
   required?: boolean
-  /** Of a select. */
+  /** What can be chosen in a "select". */
   options?: string[]
 }
 
@@ -130,7 +130,7 @@ export interface BoardMe {
 /** GET "/api/board/feed?…" */
 export interface BoardFeedPage {
   items: BoardListing[]
-  /** Of the whole query. */
+  /** How many listings the whole query has found. */
   total: number
   per: number
 }
@@ -138,7 +138,7 @@ export interface BoardFeedPage {
 /** GET "/api/board/listings/<id>" */
 export interface ListingPage {
   listing: BoardListing
-  /** Of the seller. */
+  /** Reviews of the seller. */
   reviews: BoardReview[]
 }
 
@@ -159,7 +159,7 @@ export interface BoardQuote {
   available: boolean
   /** What the buyer's balance lacks. */
   need_vlm: number
-  /** Of goods that come at once: then the seller is paid by itself. */
+  /** For goods that come at once: after so many hours the seller is paid by itself. */
   dispute_hours?: number
 }
 
@@ -180,7 +180,7 @@ export interface ListingRequest {
   price: number
   currency_mode: "VLM" | "RUB"
   kind: ListingKind
-  /** Left out: as it is. */
+  /** Left out, the stock stays as it is. */
   stock?: number | null
   delivery_hours: number
   attrs: ListingAttrs

@@ -66,9 +66,9 @@ export interface LivePrivate {
   minute_at?: number
   /** How long it had lasted by then. */
   seconds: number
-  /** By the host. */
+  /** What the host has earned. */
   earned: number
-  /** By the viewer. */
+  /** What the viewer has paid. */
   paid: number
   viewer: User
 }

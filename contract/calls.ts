@@ -123,7 +123,7 @@ export interface CallLinkReply {
 /** POST "/api/calls/requests" */
 export interface CallRequestReply {
   allowed?: boolean
-  /** It was asked before. */
+  /** The request had been made before. */
   already?: boolean
   request?: CallRequest
 }

@@ -31,7 +31,7 @@ export interface CasinoCatalog {
 }
 
 export interface RatingSettings {
-  /** By place. */
+  /** The prizes, from the first place down. */
   prizes?: number[]
   /** Below it a place wins nothing. */
   min_turnover?: number
@@ -108,7 +108,7 @@ export interface CasinoBet {
 
 /** GET and POST "/api/legal/consent" */
 export interface ConsentState {
-  /** Nobody plays for money before. */
+  /** The rules have to be accepted before anybody plays for money. */
   needed: boolean
   edition: string
   accepted_edition?: string | null
@@ -138,7 +138,7 @@ export interface GameSession {
 /** What the page of a game tells the frame it is in. */
 export type GameFrameMessage =
   | { type: "vellomirk:exit" }
-  /** It draws the way out itself, or no longer. */
+  /** Whether the game draws the way out itself. */
   | { type: "vellomirk:chrome"; exit?: unknown }
   /** The round in play carries a win of so much. */
   | { type: "vellomirk:pending"; winMinor?: unknown; decimals?: unknown; demo?: unknown }
@@ -206,13 +206,13 @@ export interface WheelPrize {
 
 /** POST "/api/casino/wheel/spin" */
 export interface WheelSpinReply {
-  /** Its place in the drum. */
+  /** The prize's place in the drum. */
   sector: number
   prize: WheelPrize
 }
 
 export interface DepositBonusOffer extends DepositTerms {
-  /** It is offered at all. */
+  /** The bonus is offered at all. */
   on: boolean
   used: boolean
   /** The person wants it with the next deposit. */

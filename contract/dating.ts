@@ -192,7 +192,7 @@ export interface DatingLikesReply {
   likes: DatingLike[]
   count: number
   unlocked: boolean
-  /** Of a day with open likes. */
+  /** The price of a day with open likes. */
   price: number
   sent_intros: SentDatingIntro[]
 }

@@ -70,14 +70,14 @@ export interface EscrowDeal extends DealSummary {
   checklist: { text: string; done: boolean }[]
   /** Empty: paid at once. */
   milestones: DealStage[]
-  /** Of the stages. */
+  /** What the finished stages have paid to the seller. */
   released_amount: number
   /** The seller has handed over a key, a password or the like. */
   has_secret: boolean
   secret_revealed_at: ServerTime | null
   secret_dispute_hours: number
   accept_deadline: ServerTime | null
-  /** Then the seller is paid by itself. */
+  /** When the seller is paid by itself. */
   auto_release_at: ServerTime | null
   /** The arbiter's reasons. */
   resolution_note: string

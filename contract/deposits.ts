@@ -38,7 +38,7 @@ export interface RubDeposit {
   method: string
   title?: string
   status: "created" | "pending" | "paid" | "expired" | "failed"
-  /** Of a payment by card. */
+  /** How far a payment by card has come. */
   stage?: CardStage
   /** The stage or the failure in words. */
   stage_text?: string | null
@@ -57,7 +57,7 @@ export interface RubDeposit {
   expires_at?: ServerTime | null
   /** Seconds until then: a device's clock may be wrong. */
   expires_in?: number
-  /** It has lapsed, and money may come all the same. */
+  /** The request has lapsed, and money may come all the same. */
   late_possible?: boolean
 }
 

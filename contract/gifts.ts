@@ -35,7 +35,7 @@ export interface GiftReply {
   gift: GiftRecord
 }
 
-/** One that somebody was given, in the lists of the two. */
+/** A gift that somebody was given, in the lists of the two. */
 export interface KeptGift extends GiftRecord {
   id: number
   price_vlm: number

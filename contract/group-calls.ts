@@ -13,7 +13,7 @@ export interface GroupRoom {
   /** Nobody is rung; people come and go. */
   voice?: boolean
   call_type?: CallKind
-  /** Of a call without a chat. */
+  /** The title of a call without a chat. */
   title?: string
   /** Made from a call link. */
   link?: boolean
@@ -25,7 +25,7 @@ export interface GroupRoom {
 export interface GroupSignal {
   /** Names the connection of the sender that it belongs to. */
   session?: string
-  /** Of an answer: the session of the offer. */
+  /** With an answer: the session of the offer that it belongs to. */
   for?: string
   sdp?: Description
   candidate?: Candidate
@@ -88,7 +88,7 @@ export interface RoomAnswer {
 
 /** GET "/api/gcall/<chat>/sfu" */
 export interface SfuTicket {
-  /** Of the socket, on the service's own origin. */
+  /** Path of the socket, on the service's own origin. */
   path: string
   token: string
 }

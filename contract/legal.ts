@@ -6,7 +6,7 @@ export interface LegalDocument {
   /** For its tab. */
   short: string
   title: string
-  /** Of this edition, in words. */
+  /** The date of this edition, in words. */
   date_text: string
   sections: { title: string; body: LegalBlock[] }[]
 }

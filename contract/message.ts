@@ -99,7 +99,7 @@ export interface MessageMeta {
   gift?: GiftRecord
   escrow?: EscrowRecord
   external?: ExternalFile
-  /** Of a poll that is not sealed. */
+  /** The options of a poll that is not sealed. */
   poll?: { options?: string[] }
   purged?: boolean
 }

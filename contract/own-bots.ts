@@ -17,7 +17,7 @@ export interface BotRecord {
   stats: { chats: number; pending_updates: number }
   /** Suspended by the service's staff. */
   stopped: { reason?: string } | null
-  /** By the service's staff. */
+  /** The service's staff has taken the token back. */
   token_revoked: boolean
 }
 
@@ -62,7 +62,7 @@ export interface TelegramLinkResult extends BotReply {
     /** Why it doesn't. */
     note?: string
   }
-  /** It was attached before: only the link is new. */
+  /** The bot was attached before: only the link is new. */
   existing: boolean
   my_id: number
 }

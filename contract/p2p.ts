@@ -5,7 +5,7 @@ import type { User } from "./user.ts"
 // Sums are in whole units of the currency or in roubles, with fractions.
 
 export type P2PStatus =
-  /** Of a shop: its customer has chosen no seller yet. */
+  /** "created": the customer of a shop has chosen no seller yet. */
   "created" | "awaiting_payment" | "paid" | "disputed" | "completed" | "cancelled" | "expired"
 
 /** The seller, the buyer, or the one who decides between them. */
@@ -51,7 +51,7 @@ export interface P2POrder {
   confirm_due_at?: ServerTime
   /** Until then the chat of a closed deal goes on. */
   appeal_until?: ServerTime
-  /** So many messages of both sides, and a moderator can be invited. */
+  /** A moderator can be invited after so many messages of both sides. */
   invite_after?: number
   mod_invited?: boolean
   resolution_note?: string
@@ -173,7 +173,7 @@ export interface P2PListing {
   status: "active" | "off"
   sell_left: number
   percent: number
-  /** Of one deal, in roubles. */
+  /** The limits of one deal, in roubles. */
   min_fiat: number
   max_fiat: number
   terms: string

@@ -13,7 +13,7 @@ export interface PromoCode {
 
 /** The month that was paid last. */
 export interface ReferralMonth {
-  /** Its name. */
+  /** The month's name. */
   month: string
   ggr: number
   reward: number
@@ -27,7 +27,7 @@ export interface AgentPartner {
   username: string
   invited: number
   by_admin?: boolean
-  /** Of this month, with the partner's players. */
+  /** Stakes minus winnings of the partner's players in this month. */
   ggr: number
   casino_pct: number
   p2p_pct: number

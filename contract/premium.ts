@@ -4,7 +4,7 @@ import type { ServerTime } from "./common.ts"
 export interface PremiumStatus {
   active: boolean
   until: ServerTime | null
-  /** Of the team: Premium without end. */
+  /** A member of the team: Premium without end. */
   staff: boolean
   price_vlm_month: number
   /** What it brings, one advantage each. */

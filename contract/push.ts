@@ -1,6 +1,6 @@
 /** POST "/api/push/token" */
 export interface PushTokenRequest {
-  /** Of a browser: its push subscription as JSON text. */
+  /** For a browser: its push subscription as JSON text. */
   token: string
   platform: "web" | "android" | "ios" | "voip"
   /** The disguise that the phone app was built with. */
@@ -27,9 +27,9 @@ export interface PushData {
   /** None: a message or a notice. */
   type?: "call" | "call_end" | "reminder"
   chat_id?: Id
-  /** Of a "call" or "call_end". */
+  /** With "call" and "call_end". */
   call_id?: Id
-  /** Of a "reminder". */
+  /** With "reminder". */
   msg_id?: Id
   order_id?: Id
   /** The order's dispute case. */

@@ -2,7 +2,7 @@
 export interface DealStep {
   max_rub: number
   deals?: number
-  /** Of their deals, without a lost dispute or a missed term. */
+  /** Percent of the seller's deals without a lost dispute or a missed term. */
   success_pct?: number
 }
 

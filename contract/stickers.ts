@@ -10,7 +10,7 @@ export interface StickerPack {
   slug: string
   /** In the order in which they are shown. */
   stickers: Sticker[]
-  /** Of the reader. */
+  /** The pack belongs to the reader. */
   mine: boolean
   owner: string
   /** Somebody else's pack is in the reader's panel. */

@@ -12,7 +12,7 @@ export interface GroupTopic {
 /** GET "/api/groups/<id>/topics" */
 export interface TopicsReply {
   topics: GroupTopic[]
-  /** Of the general part. */
+  /** Unread messages in the general part. */
   general_unread: number
 }
 

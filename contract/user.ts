@@ -9,7 +9,7 @@ export interface User {
   display_name: string
   /** Server path of the picture; null without one. */
   avatar?: string | null
-  /** Of a bot. */
+  /** What a bot tells of itself. */
   about?: string
   /** What a person tells about themself. */
   bio?: string

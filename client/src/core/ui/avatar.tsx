@@ -10,7 +10,7 @@ export interface AvatarProps {
   user?: Face | null
   /** px */
   size?: number
-  /** Left out: no dot. */
+  /** The dot for being online or not; left out, there is none. */
   online?: boolean | null
   className?: string
 }

@@ -18,7 +18,7 @@ export interface ConfirmQuestion {
   alert?: boolean
   /** An address from outside has led to this question. */
   outside?: boolean
-  /** Then nobody needs the answer: what it was about has left the screen. */
+  /** Closes the question when nobody needs the answer any more: what it was about has left the screen. */
   until?: AbortSignal
 }
 

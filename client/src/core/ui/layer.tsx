@@ -10,7 +10,7 @@ const stop = (event: SyntheticEvent) => event.stopPropagation()
 let drawn = 0
 
 interface Props {
-  /** Also while the app is locked: a call. */
+  /** The layer stays above the app lock, as a call does. */
   overLock?: boolean
   children?: ReactNode
 }
