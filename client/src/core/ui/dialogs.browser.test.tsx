@@ -27,9 +27,9 @@ test("yes, no, Escape and the backdrop answer a question; one that is displaced 
   expect(await no).toBe(false)
 
   const displaced = [askConfirm("Первый"), askText({ title: "Второй" })]
-  const last = askConfirm("Третий")
+  const last = askConfirm("Анна\u202e: 91 USDT")
   expect(await Promise.all(displaced)).toEqual([false, null])
-  await expect.element(page.getByText("Третий")).toBeVisible()
+  await expect.element(page.getByText("Анна: 91 USDT", { exact: true })).toBeVisible()
   await userEvent.keyboard("{Escape}")
   expect(await last).toBe(false)
 

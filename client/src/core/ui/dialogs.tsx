@@ -146,8 +146,12 @@ interface BoxProps extends ConfirmQuestion {
   children?: ReactNode
 }
 
+/** Signs in somebody's name can turn the words after it around, so that 91 reads 19. */
+const upright = (text?: string) => text?.replace(/[\u202a-\u202e\u2066-\u2069]/g, "")
+
 function DialogBox(props: BoxProps & { role: "dialog" | "group"; blocked?: boolean }) {
-  const { title, text, confirmLabel = "Готово", danger, alert, onConfirm, onCancel, children, role, blocked } = props
+  const { confirmLabel = "Готово", danger, alert, onConfirm, onCancel, children, role, blocked } = props
+  const [title, text] = [upright(props.title), upright(props.text)]
   const [level] = useState(() => levelAbove(LEVELS.sheet))
   const box = useRef<HTMLDivElement>(null)
   const id = useId()
