@@ -18,8 +18,10 @@ export function contacts(app: Service) {
     const person = body.user_id ? accounts.users.get(Number(body.user_id)) : accounts.byUsername(nameOf(body.username))
     if (!person) throw notFound("Такого @имени нет")
     if (person === user) throw badInput("Это вы сами")
-    const alias = textOf(body.alias, "имя контакта", 64, false) || null
-    table.put({ id: `${user.id}:${person.id}`, owner_id: user.id, user_id: person.id, alias })
+    const id = `${user.id}:${person.id}`
+    // Added once more without a name of one's own, a person keeps the one they had.
+    const alias = textOf(body.alias, "имя контакта", 64, false) || table.get(id)?.alias || null
+    table.put({ id, owner_id: user.id, user_id: person.id, alias })
   })
 
   http.delete("/api/contacts/:id{[0-9]+}", ({ user, params }) => table.remove(`${user.id}:${params.id}`))
