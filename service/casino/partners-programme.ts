@@ -60,15 +60,11 @@ function playerOf(app: Service, id: number): Player {
     return staked >= least
   })
   const metAt = deposit && bet && Math.max(timeMs(deposit.at), bet.at)
-  const cpa =
-    metAt !== undefined
-      ? now >= metAt + cpa_hold_days * DAY
-        ? "credited"
-        : "hold"
-      : !deposit && now > until
-        ? "rejected"
-        : "pending"
-  return { id, cpa, deposited: deposits.length > 0, result: incomeOf(app, id) }
+  const stand = (): CpaStatus => {
+    if (metAt !== undefined) return now >= metAt + cpa_hold_days * DAY ? "credited" : "hold"
+    return !deposit && now > until ? "rejected" : "pending"
+  }
+  return { id, cpa: stand(), deposited: deposits.length > 0, result: incomeOf(app, id) }
 }
 
 const playersOf = (app: Service, partnerId: number): Player[] =>

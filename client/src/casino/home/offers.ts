@@ -12,27 +12,24 @@ export type PromoStep = { label: string } & (
 
 type Picture = "welcome" | "tournaments" | "jackpot" | "crypto"
 
-export interface CasinoBanner {
+interface Offer {
   id: string
+  /** A few words above the title. */
   kicker: string
   title: string
   text: string
   picture: Picture
   accent: string
   action: PromoStep
+}
+
+export interface CasinoBanner extends Offer {
   guestAction?: PromoStep
   overlay: "freespins" | "trophy" | "jackpot" | "multipliers"
   stamp?: number
 }
 
-export interface CasinoPromotion {
-  id: string
-  kicker: string
-  title: string
-  text: string
-  picture: Picture
-  accent: string
-  action: PromoStep
+export interface CasinoPromotion extends Offer {
   /** The player has had it. */
   done?: string
   terms: string[]
