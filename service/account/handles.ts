@@ -2,7 +2,7 @@ import type { UserRecord } from "../base/accounts.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { nameOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { channelByName } from "../chats/channels.ts"
+import { channelByName } from "../chats/channel-access.ts"
 import { findPromo } from "./invitations.ts"
 
 const USERNAME = /^[a-z0-9_]{3,32}$/
