@@ -1,12 +1,10 @@
-import type { ChatReply } from "../../contract/chat.ts"
 import { badInput, forbidden } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
 import type { Service } from "../base/service.ts"
-import { announceChat, type Entry, openChat } from "./chat-ops.ts"
+import { type Entry, openChat } from "./chat-ops.ts"
 import type { ChannelRecord, ChatRecord } from "./chat-records.ts"
 import { isAdmin } from "./chat-rights.ts"
 import { chatStore } from "./chat-store.ts"
-import { chatFor } from "./chat-views.ts"
 
 export type Channel = ChatRecord & { channel: ChannelRecord }
 export const isChannel = (chat: ChatRecord | undefined): chat is Channel => chat?.channel !== undefined
@@ -45,11 +43,4 @@ export function enterAsOwner(app: Service, call: Call): ChannelEntry {
   const entry = enterChannel(app, call)
   if (entry.me.role !== "owner") throw forbidden("Это может только владелец канала")
   return entry
-}
-
-/** Keeps what has changed, and tells everybody in the channel. */
-export function keepChannel(app: Service, { chat, me }: Pick<Entry, "chat" | "me">): ChatReply {
-  chatStore(app).chats.put(chat)
-  announceChat(app, chat)
-  return { chat: chatFor(app, me) }
 }

@@ -5,7 +5,8 @@ import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import { nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import { type Channel, channelByName, enterAsAdmin, enterAsOwner, isOpen, keepChannel } from "./channel-access.ts"
+import { type Channel, channelByName, enterAsAdmin, enterAsOwner, isOpen } from "./channel-access.ts"
+import { keepChat } from "./chat-ops.ts"
 import type { ChannelRecord, ChatRecord } from "./chat-records.ts"
 import { chatStore } from "./chat-store.ts"
 import { startReview } from "./moderation.ts"
@@ -88,7 +89,7 @@ export function channels(app: Service) {
       [{ user_id: user.id, role: "owner" }],
     ) as Channel
     if (channel.adult) startReview(app, chat)
-    return keepChannel(app, { chat, me: store.member(chat.id, user.id)! })
+    return keepChat(app, { chat, me: store.member(chat.id, user.id)! })
   })
 
   http.patch(
@@ -143,7 +144,7 @@ export function channels(app: Service) {
       const isNew = wantsAdult === "true" && chat.channel.adult_status !== "approved"
       chat.channel = next
       if (isNew) startReview(app, chat)
-      return keepChannel(app, entry)
+      return keepChat(app, entry)
     },
     { limit: PHOTO_BYTES + 64 * 1024 },
   )
@@ -151,7 +152,7 @@ export function channels(app: Service) {
   http.post("/api/channels/:id{[0-9]+}/invite/reset", (call): ChatReply => {
     const entry = enterAsOwner(app, call)
     entry.chat.invite_code = randomBytes(12).toString("base64url")
-    return keepChannel(app, entry)
+    return keepChat(app, entry)
   })
 
   // A group by its link, too.

@@ -81,6 +81,13 @@ export function announceChat(app: Service, chat: ChatRecord) {
   announce(app, listed, "chat:updated", (viewer) => chatFor(app, viewer))
 }
 
+/** Keeps a change of the chat and shows it to everybody in it. */
+export function keepChat(app: Service, { chat, me }: Pick<Entry, "chat" | "me">): { chat: Chat } {
+  chatStore(app).chats.put(chat)
+  announceChat(app, chat)
+  return { chat: chatFor(app, me) }
+}
+
 /** Keeps a change of the member's own view of the chat and shows it in all their tabs. */
 export function keepOwn(app: Service, member: MemberRecord): { chat: Chat } {
   chatStore(app).members.put(member)

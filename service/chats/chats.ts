@@ -10,6 +10,7 @@ import {
   checkBlocks,
   clearChat,
   enterChat,
+  keepChat,
   keepOwn,
   openChat,
   removeChat,
@@ -144,9 +145,7 @@ export function chats(app: Service) {
     if (!Number.isInteger(seconds) || seconds < 0 || seconds > YEAR_SECONDS) throw badInput("Неизвестный срок")
     checkBlocks(app, entry)
     chat.ttl_sec = seconds
-    store.chats.put(chat)
-    announceChat(app, chat)
-    return { chat: chatFor(app, me) }
+    return keepChat(app, entry)
   })
 
   // The end of a chat

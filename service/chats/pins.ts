@@ -1,17 +1,14 @@
 import type { ChatReply } from "../../contract/chat.ts"
 import { badInput, forbidden } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
-import { announceChat, checkBlocks, type Entry, enterChat, keepOwn, openChat, openMessage } from "./chat-ops.ts"
+import { checkBlocks, type Entry, enterChat, keepChat, keepOwn, openChat, openMessage } from "./chat-ops.ts"
 import { isAdmin, may } from "./chat-rights.ts"
-import { chatStore } from "./chat-store.ts"
-import { chatFor } from "./chat-views.ts"
 
 const MOST_PINS = 100
 
 /** A chat pinned in one's own list, and messages pinned for everybody in a chat. */
 export function pins(app: Service) {
   const { http, clock } = app
-  const store = chatStore(app)
 
   const keepPinned = (entry: Entry, pinned: number[]): ChatReply => {
     const { chat, me } = entry
@@ -20,9 +17,7 @@ export function pins(app: Service) {
     }
     checkBlocks(app, entry)
     chat.pinned = pinned
-    store.chats.put(chat)
-    announceChat(app, chat)
-    return { chat: chatFor(app, me) }
+    return keepChat(app, entry)
   }
 
   http.post("/api/chats/:id{[0-9]+}/pin", ({ user, params, body }): ChatReply => {

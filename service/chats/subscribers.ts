@@ -4,16 +4,8 @@ import type { UserRecord } from "../base/accounts.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { nameOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
-import {
-  type Channel,
-  enterAsAdmin,
-  enterAsOwner,
-  enterChannel,
-  isChannel,
-  isPublic,
-  keepChannel,
-} from "./channel-access.ts"
-import { type Entry, enterChat, removeFromChat } from "./chat-ops.ts"
+import { type Channel, enterAsAdmin, enterAsOwner, enterChannel, isChannel, isPublic } from "./channel-access.ts"
+import { type Entry, enterChat, keepChat, removeFromChat } from "./chat-ops.ts"
 import type { MemberRecord } from "./chat-records.ts"
 import { chatStore } from "./chat-store.ts"
 import { chatFor, personOf } from "./chat-views.ts"
@@ -44,7 +36,7 @@ export function subscribers(app: Service) {
     // What was said before is what a reader comes for.
     const read_to = store.lineOf(chat.id).at(-1)?.id ?? 0
     store.members.put(Object.assign(me, { read_to, sub_until: chat.left_subs?.[user.id] }))
-    return keepChannel(app, { chat, me })
+    return keepChat(app, { chat, me })
   })
 
   http.post("/api/channels/:id{[0-9]+}/leave", (call) => {
@@ -74,7 +66,7 @@ export function subscribers(app: Service) {
     const { role } = call.body
     if (role !== "admin" && role !== "member") throw badInput("Неизвестная роль")
     store.members.put(Object.assign(other(entry, call.body.user_id), { role }))
-    return keepChannel(app, entry)
+    return keepChat(app, entry)
   })
   http.delete("/api/channels/:id{[0-9]+}/subscribers/:user{[0-9]+}", (call) => {
     const entry = enterAsOwner(app, call)
@@ -86,6 +78,6 @@ export function subscribers(app: Service) {
     if (next.role !== "admin" || entry.chat.channel.adult) throw badInput("Передать можно только администратору")
     store.members.put(Object.assign(next, { role: "owner" as const }))
     store.members.put(Object.assign(entry.me, { role: "admin" as const }))
-    return keepChannel(app, entry)
+    return keepChat(app, entry)
   })
 }
