@@ -11,13 +11,13 @@ import { isChatAdmin } from "@/conversation/shared/chat-rights.ts"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { sleep } from "@/core/base/async.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useJustChanged } from "@/core/hooks/use-just-changed.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { compressPhoto } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
-import { useSettled } from "@/core/ui/use-settled.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
@@ -142,6 +142,7 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone, onChan
     <CheckStep key={4} {...props} />,
   ]
   const isLast = step === steps.length - 1
+  const isFresh = useJustChanged(step)
 
   const top = useRef<HTMLFormElement>(null)
   // Each step is read from its beginning.
@@ -179,28 +180,19 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone, onChan
             Назад
           </button>
         )}
-        {isLast ? (
-          <LastButton disabled={sending || !isReady}>
-            {sending
+        <button
+          type="submit"
+          className="btn primary"
+          // The last one pays, where "Дальше" was: the second press of a double click must not.
+          disabled={isLast ? sending || !isReady || isFresh : Boolean(faults[step])}
+        >
+          {!isLast
+            ? "Дальше"
+            : sending
               ? "Отправляем…"
               : `${cfg.auto_approve ? "Запустить" : "Отправить на проверку"} · заморозить ${fmtCoin(plan.budget)}`}
-          </LastButton>
-        ) : (
-          <button type="submit" className="btn primary" disabled={Boolean(faults[step])}>
-            Дальше
-          </button>
-        )}
+        </button>
       </div>
     </form>
-  )
-}
-
-/** The paying button appears where "Дальше" was: the second press of a double click must not pay. */
-function LastButton({ disabled, children }: { disabled: boolean; children: ReactNode }) {
-  const settled = useSettled()
-  return (
-    <button type="submit" className="btn primary" disabled={disabled || !settled}>
-      {children}
-    </button>
   )
 }

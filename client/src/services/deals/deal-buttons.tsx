@@ -1,6 +1,7 @@
 import type { EscrowDeal } from "@contract/deals.ts"
-import { useEffect, useState } from "react"
+import { useState } from "react"
 import { useDraft } from "@/conversation/shared/use-draft.ts"
+import { useJustChanged } from "@/core/hooks/use-just-changed.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Confirm } from "@/core/ui/kit.ts"
 import { writtenGoods } from "./deal-goods.tsx"
@@ -39,21 +40,6 @@ function waitsFor({ role, milestones }: EscrowDeal): string {
   if (role === "buyer") return "Продавец ещё не принял сделку"
   const isWorking = milestones.some(({ status }) => status === "pending")
   return isWorking ? "Отмечайте готовые этапы: покупатель оплатит каждый" : "Ждём, что ответит покупатель"
-}
-
-const SETTLE_MS = 700
-
-/**
- * Buttons that have appeared or changed under a finger do nothing for a moment: it meant what was there before. Who taps
- * a deal in the list twice would pay it with the second tap.
- */
-export function useJustChanged(what: string): boolean {
-  const [settled, setSettled] = useState<string>()
-  useEffect(() => {
-    const timer = setTimeout(() => setSettled(what), SETTLE_MS)
-    return () => clearTimeout(timer)
-  }, [what])
-  return settled !== what
 }
 
 export function DealButtons({ deal, busy, act }: Props) {
