@@ -130,7 +130,12 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
     await button(boris, "Оплатить").click()
   }
   // Not before the purchase has arrived: it would be refused at the old price.
-  await pressTwice(boris, "/buy", pay, () => setPrice(16))
+  await pressTwice(boris, "/buy", pay, async () => {
+    await setPrice(16)
+    await expect(button(boris, "Оплатить")).toBeHidden()
+    await boris.keyboard.press("Escape")
+    await button(boris, /Ключ редактора/).click()
+  })
   await button(boris, "Показать").click()
   await expect(boris.getByText("AAAA-1111\nBBBB-2222")).toBeVisible()
   await button(boris, "Подтвердить получение").click()

@@ -11,7 +11,7 @@ import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./board.module.css"
 import { LISTING_REPORT_REASONS } from "./board-texts.ts"
 import listingCss from "./listing.module.css"
-import type { Quote } from "./use-quote.ts"
+import { buyPath, type Quote } from "./use-quote.ts"
 
 const MOST_UNITS = 50
 
@@ -26,7 +26,7 @@ interface Props {
 export function BuyBlock({ listing, quote, reload, onBought }: Props) {
   const { id, kind, stock } = listing
   const { qty, setQty, data, error } = quote
-  const path = `/api/board/listings/${id}/buy`
+  const path = buyPath(listing)
   const toast = useToast()
   /** What the person is asked to confirm: a price that comes later isn't agreed to. */
   const [asked, setAsked] = useState<{ qty: number; total: number } | null>(null)

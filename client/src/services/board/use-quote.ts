@@ -1,7 +1,14 @@
-import type { BoardListing, BoardQuote } from "@contract/board.ts"
+import type { BoardBuyRequest, BoardListing, BoardOrderReply, BoardQuote } from "@contract/board.ts"
 import { useState } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
+import { openPayments } from "@/wallet/shared/pay.ts"
+
+export const buyPath = ({ id }: BoardListing) => `/api/board/listings/${id}/buy`
+
+/** After a lost answer the same quantity stands there when the listing is opened again: any other is another purchase. */
+const firstQty = (listing: BoardListing) =>
+  openPayments<BoardBuyRequest, BoardOrderReply>(buyPath(listing)).find(({ isFresh }) => isFresh)?.body.qty ?? 1
 
 export interface Quote {
   qty: number
@@ -14,7 +21,7 @@ export interface Quote {
 
 /** What so many units cost the person now. `off`: their own listing has no price for them. */
 export function useQuote(listing: BoardListing, off: boolean): Quote {
-  const [qty, setQty] = useState(1)
+  const [qty, setQty] = useState(() => firstQty(listing))
   const { data, error, reload } = useLoad(
     async (signal) => {
       if (off) return null
