@@ -15,8 +15,8 @@ export type RubQuoteState = ReturnType<typeof useRubQuote>
 
 /** The sum of a new request, and what the service says to it. */
 export function useRubQuote(methodKey: string, need: number) {
-  const draft = usePaymentDraft<{ unit: Unit; text: string }>(`topup_${methodKey}_${need}`)
-  const { unit = need > 0 ? "vlm" : "rub", text = need > 0 ? String(Math.ceil(need)) : "" } = draft.typed
+  const draft = usePaymentDraft<{ unit: Unit; text: string; other: string }>(`topup_${methodKey}_${need}`)
+  const { unit = need > 0 ? "vlm" : "rub", text = need > 0 ? String(Math.ceil(need)) : "", other } = draft.typed
   const amount = readSum(text) ?? 0
   const asked = `method=${methodKey}&${unit}=${amount}`
   const { data, error, reload } = useLoad(
@@ -50,14 +50,15 @@ export function useRubQuote(methodKey: string, need: number) {
     isOutside: quote !== null && !isWithin,
     /** Asks for the request that was typed here. */
     pay: draft.pay,
-    type: (text: string) => draft.type({ text }),
+    type: (text: string) => draft.type({ text, other: "" }),
     choose(next: Unit) {
       if (next === unit) return
-      // Without a quote the field is emptied: in the other unit the same digits would be another sum.
-      draft.type({ unit: next, text: quote ? String(quote[next]) : "" })
+      // Back in the first unit stands what was typed there. Without a quote the other one begins empty: the same digits
+      // would be another sum.
+      draft.type({ unit: next, text: other || (quote ? String(quote[next]) : ""), other: text })
     },
     preset(rub: number) {
-      draft.type({ unit: "rub", text: String(rub) })
+      draft.type({ unit: "rub", text: String(rub), other: "" })
     },
   }
 }
