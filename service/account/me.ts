@@ -71,8 +71,6 @@ export function me(app: Service) {
     return changed(user)
   })
 
-  // Names
-
   const nextRename = (user: UserRecord): number => {
     const last = loginOf(user).username_changed_at
     return last ? last + RENAME_DAYS * DAY : 0
@@ -101,8 +99,6 @@ export function me(app: Service) {
     accounts.logins.put(login)
   })
 
-  // Password
-
   http.get("/api/me/salt", ({ user }): SaltReply => ({ salt: loginOf(user).salt }))
 
   http.get("/api/vlm/ton", ({ user }): ExternalWalletReply => {
@@ -129,8 +125,7 @@ export function me(app: Service) {
     return { others_signed_out: others }
   })
 
-  // What the device reports about itself
-
+  /** Something that the device tells of itself. */
   const mark = (path: string, change: (login: ReturnType<typeof loginOf>, body: Record<string, unknown>) => void) =>
     http.post(path, ({ user, body }) => {
       const login = loginOf(user)

@@ -76,8 +76,6 @@ export function broadcasts(app: Service) {
     app.sockets.send([socket], "live:state", stateOf(app, user.id, chat.id))
   })
 
-  // The host
-
   sockets.on("live:start", ({ user, session, socket, data }) => {
     const { chat, me } = openChat(app, user.id, data.chat_id)
     if (!isAdmin(me) || chat.type === "direct") throw forbidden()
@@ -144,8 +142,6 @@ export function broadcasts(app: Service) {
       end(app, broadcast, "live_ended")
     }
   })
-
-  // Their viewers
 
   const leave = (socket: Socket) => {
     for (const broadcast of all.values()) {

@@ -106,8 +106,6 @@ export function chats(app: Service) {
     return { keys }
   })
 
-  // The caller's own view of a chat
-
   http.post("/api/chats/:id{[0-9]+}/mute", ({ user, params, body }) => {
     const { me } = enterChat(app, user.id, params.id)
     const { until } = body
@@ -147,8 +145,6 @@ export function chats(app: Service) {
     chat.ttl_sec = seconds
     return keepChat(app, entry)
   })
-
-  // The end of a chat
 
   http.delete("/api/chats/:id{[0-9]+}", ({ user, params }) => {
     const { chat, me } = enterChat(app, user.id, params.id)
