@@ -1,5 +1,5 @@
 import type { ReactNode, Ref } from "react"
-import css from "./ads.module.css"
+import css from "./served.module.css"
 
 interface Props {
   title: string

@@ -1,5 +1,5 @@
 import type { CSSProperties, RefObject } from "react"
-import css from "./ads.module.css"
+import css from "./served.module.css"
 import { useServedAd } from "./use-served-ad.ts"
 
 /** A card for a named place of the app. */

@@ -21,7 +21,6 @@ import { useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
-import css from "./ads.module.css"
 import {
   CAMPAIGN_STEPS,
   type CampaignForm,
@@ -31,6 +30,7 @@ import {
   subjectOf,
 } from "./campaign-form.ts"
 import { budgetFault, planOf } from "./campaign-plan.ts"
+import css from "./wizard.module.css"
 import { AudienceStep, BudgetStep, CheckStep, PlacesStep, type StepProps, SubjectStep } from "./wizard-steps.tsx"
 
 const PATH = "/api/ads/campaigns"

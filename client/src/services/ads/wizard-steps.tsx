@@ -8,7 +8,7 @@ import { Facts } from "@/wallet/shared/facts.tsx"
 import { COIN, fmtCoin } from "@/wallet/shared/money.ts"
 import { SumInput } from "@/wallet/shared/sum-field.tsx"
 import { AdBubble } from "./ad-bubble.tsx"
-import css from "./ads.module.css"
+import ads from "./ads.module.css"
 import {
   BUTTON_MAX,
   type CampaignForm,
@@ -24,6 +24,7 @@ import {
 import { type Plan, priceOf, volumeOf } from "./campaign-plan.ts"
 import { AD_SPEEDS, placeName, placeText, speedTitle } from "./campaign-texts.ts"
 import { PopupAdCard } from "./popup-ad-card.tsx"
+import css from "./wizard.module.css"
 
 export interface StepProps {
   cfg: AdsConfig
@@ -181,7 +182,7 @@ export function PlacesStep({ cfg, form, change, subject, uploading, onImage }: P
             aria-pressed={places.includes(place)}
             onClick={() => change({ places: toggled(places, place) })}
           >
-            <span className={css.head}>
+            <span className={ads.head}>
               <b>{placeName(place, adult)}</b>
               {places.includes(place) && <Chosen />}
             </span>
@@ -195,7 +196,7 @@ export function PlacesStep({ cfg, form, change, subject, uploading, onImage }: P
         <div className={css.group}>
           <h4>Картинка для окна</h4>
           <p className="hint">Горизонтальная, примерно 16:10, до 3 МБ. Можно без картинки</p>
-          <div className={css.buttons}>
+          <div className={ads.buttons}>
             <label className={`btn ghost sm ${css.file}`} aria-disabled={uploading}>
               <input
                 type="file"

@@ -5,7 +5,7 @@ import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Segments, Sheet, Spinner } from "@/core/ui/kit.ts"
-import css from "./dating.module.css"
+import css from "./forms.module.css"
 import { choicesOf, DATING_GOALS, NO_PREFS } from "./labels.ts"
 import type { Dating } from "./use-dating.ts"
 

@@ -5,7 +5,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"
-import css from "./dating.module.css"
+import css from "./forms.module.css"
 import { choicesOf, DATING_REPORT_REASONS } from "./labels.ts"
 
 interface Props {

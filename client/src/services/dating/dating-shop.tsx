@@ -3,7 +3,7 @@ import { formatMoment } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Sheet, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
-import css from "./dating.module.css"
+import css from "./forms.module.css"
 import type { Dating } from "./use-dating.ts"
 
 interface Props {

@@ -6,7 +6,7 @@ import type { ApiError } from "@/core/net/api.ts"
 import { Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
-import css from "./dating.module.css"
+import css from "./forms.module.css"
 import { buy } from "./use-dating.ts"
 
 interface Props {

@@ -3,8 +3,8 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar } from "@/core/ui/kit.ts"
+import css from "./deal-bits.module.css"
 import { DEAL_PROGRESS, STATUS } from "./deal-status.ts"
-import css from "./deals.module.css"
 
 /** A newer service may have more of them. */
 const lookOf = (status: string) => STATUS[status as DealStatus] ?? { label: status }

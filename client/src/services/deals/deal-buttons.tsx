@@ -4,9 +4,9 @@ import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { useJustChanged } from "@/core/hooks/use-just-changed.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Confirm } from "@/core/ui/kit.ts"
+import css from "./deal.module.css"
 import { writtenGoods } from "./deal-goods.tsx"
 import { isActiveDeal } from "./deal-status.ts"
-import css from "./deals.module.css"
 import type { DealAct } from "./use-deal-act.ts"
 
 interface Props {

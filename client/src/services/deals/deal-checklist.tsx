@@ -4,7 +4,7 @@ import { runSerial } from "@/core/base/async.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"
-import css from "./deals.module.css"
+import css from "./deal.module.css"
 
 interface Props {
   deal: EscrowDeal

@@ -8,7 +8,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
-import css from "./deals.module.css"
+import css from "./deal.module.css"
 import type { DealAct } from "./use-deal-act.ts"
 
 interface Props {

@@ -10,12 +10,13 @@ import { cls } from "@/core/ui/cls.ts"
 import { Sheet, Waiting } from "@/core/ui/kit.ts"
 import { fmtVlm } from "@/wallet/shared/money.ts"
 import { TalkField, TalkMessage } from "../shared/talk.tsx"
+import css from "./deal.module.css"
+import bits from "./deal-bits.module.css"
 import { DealProgress, handleOf, OtherSide, StatusChip } from "./deal-bits.tsx"
 import { DealButtons } from "./deal-buttons.tsx"
 import { DealChecklist } from "./deal-checklist.tsx"
 import { DealGoods } from "./deal-goods.tsx"
 import { AMOUNT_DIGITS, fmtDealAmount, isActiveDeal } from "./deal-status.ts"
-import css from "./deals.module.css"
 import { type DealAct, useDealAct } from "./use-deal-act.ts"
 
 interface Props {
@@ -83,7 +84,7 @@ function Deal({ deal, reload, onReply }: DealProps) {
       <header className={css.head}>
         <h3>{title}</h3>
         {role === "arbiter" ? (
-          <span className={css.side}>
+          <span className={bits.side}>
             покупатель {handleOf(buyer)} · продавец {handleOf(seller)}
           </span>
         ) : (

@@ -6,7 +6,7 @@ import { Icon } from "@/core/ui/kit.ts"
 import { StatusChip } from "./deal-bits.tsx"
 import { fmtDealAmount } from "./deal-status.ts"
 import { DealView } from "./deal-view.tsx"
-import css from "./deals.module.css"
+import css from "./escrow-msg-card.module.css"
 
 interface Props {
   msg: ChatMessage

@@ -10,7 +10,7 @@ import { useWallet } from "@/wallet/shared/use-wallet.ts"
 import { DealProgress, OtherSide, StatusChip } from "./deal-bits.tsx"
 import { DealCreateSheet } from "./deal-create-sheet.tsx"
 import { DealView } from "./deal-view.tsx"
-import css from "./deals.module.css"
+import css from "./escrow-section.module.css"
 import { useDeals } from "./use-deals.ts"
 
 /** The guarantor's page: the person's deals, and the way to a new one. */
