@@ -1,7 +1,7 @@
 import type { Page } from "playwright/test"
 import type { ChatReply } from "../../contract/chat.ts"
 import { ask, raise } from "../harness/deeds.ts"
-import { expect, hasSaid, test } from "../harness/page.ts"
+import { expect, hasSaid, lockApp, lockAtOnce, test } from "../harness/page.ts"
 import { openSealedChat } from "../harness/sealed-chat.ts"
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true }).first()
@@ -120,5 +120,39 @@ test("a call is taken during a broadcast, which goes on below it, silent for a v
   const video = boris.locator(".live-screen video").first()
   await expect.poll(() => video.evaluate((element: HTMLVideoElement) => element.paused)).toBe(true)
   await talk.getByRole("button", { name: "Завершить" }).click()
+  await plays(boris)
+})
+
+test("behind the app lock nobody sees the host, and a viewer hears nothing", async ({ person, service }) => {
+  const host = await person("Анна")
+  const viewer = await person("Борис")
+  const [anna, boris] = [host.page, viewer.page]
+  await (await openSealedChat(service.origin, host, [viewer], "Дача")).say("Привет")
+  for (const someone of [host, viewer]) {
+    await lockAtOnce(someone)
+    await someone.page.getByText("Дача").first().click()
+  }
+  await button(anna, "Действия").click()
+  await anna.getByText("Начать трансляцию").click()
+  await button(anna, "Начать трансляцию").click()
+  await button(boris, /Смотреть/).click()
+  await plays(boris)
+
+  const isBlack = () =>
+    boris.locator(".live-screen video").evaluate((video: HTMLVideoElement) => {
+      const canvas = new OffscreenCanvas(8, 8).getContext("2d")!
+      canvas.drawImage(video, 0, 0, 8, 8)
+      return canvas.getImageData(0, 0, 8, 8).data.every((value, i) => i % 4 === 3 || value < 24)
+    })
+  await expect.poll(isBlack).toBe(false)
+  await lockApp(anna)
+  await expect.poll(isBlack).toBe(true)
+  await anna.keyboard.type("1234")
+  await expect.poll(isBlack).toBe(false)
+
+  const video = await boris.locator(".live-screen video").elementHandle()
+  await lockApp(boris)
+  await expect.poll(() => video!.evaluate((element) => (element as HTMLVideoElement).paused)).toBe(true)
+  await boris.keyboard.type("1234")
   await plays(boris)
 })

@@ -27,7 +27,6 @@ export function createCameraFeed({ ask, renew, onOver }: Wiring) {
     const stream = await ask(facing)
     if (closed) stopTracks(stream)
     checkOpen()
-    for (const track of stream.getAudioTracks()) track.enabled = !getState().muted
     return stream
   }
   const stop = () => {
@@ -96,11 +95,7 @@ export function createCameraFeed({ ask, renew, onOver }: Wiring) {
       }
     },
 
-    mute() {
-      const muted = !getState().muted
-      for (const track of getState().stream?.getAudioTracks() ?? []) track.enabled = !muted
-      setState({ muted })
-    },
+    mute: () => setState(({ muted }) => ({ muted: !muted })),
 
     close() {
       closed = true

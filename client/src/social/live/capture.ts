@@ -1,4 +1,6 @@
+import { useLayoutEffect } from "react"
 import { pickMime } from "@/core/media/recorder-mime.ts"
+import { useLocked } from "@/core/ui/use-locked.ts"
 
 /** What a one-second slice of a recording is sent in; its first one begins a new stream. */
 export type OnSlice = (data: ArrayBuffer, isFirst: boolean) => void
@@ -45,4 +47,12 @@ export function createSliceRecorder(options: MediaRecorderOptions, onSlice: OnSl
       recorder.start(SLICE_MS)
     },
   }
+}
+
+/** Sends black and silence while the app is locked: nobody sees on the lock screen that the camera is on. */
+export function useCaptured(stream: MediaStream | null, muted = false): void {
+  const locked = useLocked()
+  useLayoutEffect(() => {
+    for (const track of stream?.getTracks() ?? []) track.enabled = !locked && !(muted && track.kind === "audio")
+  }, [stream, muted, locked])
 }

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from "react"
 import { stopTracks } from "@/core/media/cameras.ts"
 import { pickMime } from "@/core/media/recorder-mime.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
-import { createSliceRecorder } from "./capture.ts"
+import { createSliceRecorder, useCaptured } from "./capture.ts"
 
 const TYPES = ["video/webm;codecs=vp8", "video/webm;codecs=vp9", "video/webm"]
 const PICTURE = {
@@ -21,6 +21,7 @@ export function useViewerCamera(chatId: number) {
   /** Rises with each start and stop: a camera that opens late finds out that it isn't wanted any more. */
   const turn = useRef(0)
   const { emit } = app.getState()
+  useCaptured(stream)
 
   const stop = () => {
     turn.current++
