@@ -15,7 +15,7 @@ import { ToastProvider } from "@/core/ui/kit.ts"
 import { CardFields } from "./deposit/card-fields.tsx"
 import { GiveawaySheet } from "./giveaway-sheet.tsx"
 import { SendSheet } from "./send-sheet.tsx"
-import { payOnce } from "./shared/pay.ts"
+import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { WithdrawForm } from "./withdraw-form.tsx"
 
 const ADDRESS = "UQAREREREREREREREREREREREREREREREREREREREREREbvW"
@@ -129,6 +129,21 @@ test("both presses of a double click pay once, though the first was answered bet
   vi.runAllTimers()
   vi.useRealTimers()
   await expect.poll(() => pay().then(payments)).toBe(2)
+})
+
+test("a double click whose second press gets no answer is paid, and leaves nothing open", async () => {
+  const [path, body] = ["/api/vlm/transfer", { to: "boris", amount: 5 }]
+  answers.set(path, { tx: { id: 7 } })
+  vi.useFakeTimers({ toFake: ["setTimeout"] })
+  await payOnce(path, body)
+  const lost = Promise.reject(new TypeError("offline"))
+  lost.catch(() => {})
+  answers.set(path, lost)
+  expect(await payOnce(path, body)).toEqual({ tx: { id: 7 } })
+  vi.runAllTimers()
+  vi.useRealTimers()
+  // Otherwise the next transfer of the same sum would get that answer, and move no money.
+  expect(isUnanswered(path, body)).toBe(false)
 })
 
 test.each([

@@ -66,19 +66,25 @@ async function send<T>(name: string, press: Press, proof?: { auth_key: string })
   const { idemKey, agreed } = press
   const [path, body] = JSON.parse(name) as [string, object]
   const account = getAccountId()
+  /** Nothing is open any more; a newer payment that has taken this one's place stays. */
+  const close = () => {
+    if (presses.read()[name]?.idemKey === idemKey) presses.keep(name, null)
+  }
   try {
     const fields = { ...body, ...agreed, idempotency_key: idemKey, ...proof }
     const reply = await api<T>(path, { method: "POST", body: fields, idemKey })
-    presses.keep(name, null)
+    close()
     replies.set(idemKey, reply)
     return reply
   } catch (error) {
     const failure = error as ApiError
-    if (isSettled(failure)) presses.keep(name, null)
-    // While this press waited in vain, another one of the same payment was answered: here, or in another tab. Whoever
-    // reads "no connection" after that presses again, and must not pay a second time.
-    else if (replies.has(idemKey)) return replies.get(idemKey) as T
-    else if (account === getAccountId() && !presses.read()[name] && !failure.code?.startsWith("PASSWORD_"))
+    if (isSettled(failure)) close()
+    // Another press of the same payment was answered: here, or in another tab. Whoever reads "no connection" after that
+    // presses again, and must not pay a second time.
+    else if (replies.has(idemKey)) {
+      close()
+      return replies.get(idemKey) as T
+    } else if (account === getAccountId() && !presses.read()[name] && !failure.code?.startsWith("PASSWORD_"))
       presses.keep(name, press)
     throw error
   }
