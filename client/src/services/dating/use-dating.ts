@@ -57,8 +57,7 @@ export function useDating() {
         return next
       })
       // Things stand differently from what was known, or the answer was lost after it took effect.
-      const lookAgain = async () => setMe(await fetchDatingMe())
-      line.current = mine.catch(lookAgain).catch(() => {})
+      line.current = mine.catch(async () => setMe(await fetchDatingMe())).catch(() => {})
       return mine
     },
     [setMe],
