@@ -18,6 +18,9 @@ const SetupSheet = isNative
 
 const OFFER_MS = 2500
 
+/** A sheet that comes by itself would take the keyboard, and the next letters with it. */
+const isWriting = () => Boolean((document.activeElement as Partial<HTMLInputElement> | null)?.value)
+
 /** Calls and messages that come while the app is closed are offered once on each device. */
 function offerOnce(open: () => void): () => void {
   const mark = isNative ? "vm_callsetup_seen" : "vm_webpush_seen"
@@ -31,13 +34,17 @@ function offerOnce(open: () => void): () => void {
   const wait = async () => {
     if (!(await isDue()) || !wanted) return
     stopWaiting = whenScreenFree(async () => {
+      if (isWriting()) {
+        timer = setTimeout(wait, OFFER_MS)
+        return
+      }
       // Meanwhile another tab may have offered it, or the settings have done it.
       if (!(await isDue()) || !wanted) return
       writeKey(mark, "1")
       open()
     })
   }
-  const timer = setTimeout(wait, OFFER_MS)
+  let timer = setTimeout(wait, OFFER_MS)
   return () => {
     wanted = false
     clearTimeout(timer)

@@ -69,7 +69,7 @@ test("a tapped notification opens what it was about", async () => {
   ])
 })
 
-test("notifications are offered once, when nothing else is open", async () => {
+test("notifications are offered once, when nothing else is open and nobody writes", async () => {
   localStorage.setItem("vm_webpush_seen", "1")
   await open()
   await vi.advanceTimersByTimeAsync(10_000)
@@ -83,7 +83,15 @@ test("notifications are offered once, when nothing else is open", async () => {
   await vi.advanceTimersByTimeAsync(10_000)
   expect([offer.query(), seen()]).toEqual([null, null])
   other.remove()
-  await vi.advanceTimersByTimeAsync(2000)
+  const field = document.createElement("textarea")
+  document.body.append(field)
+  field.focus()
+  field.value = "Прив"
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([offer.query(), seen()]).toEqual([null, null])
+  field.value = ""
+  await vi.advanceTimersByTimeAsync(5000)
+  field.remove()
   await expect.element(offer).toBeVisible()
   expect(seen()).toBe("1")
 })
