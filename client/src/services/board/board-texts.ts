@@ -42,3 +42,7 @@ export const BOARD_SORTS = [
   ["rating", "По рейтингу"],
 ] as const
 export type BoardSort = (typeof BOARD_SORTS)[number][0]
+
+/** Why a listing wasn't published. Only goods that come at once are added one by one. */
+export const outOfStock = (kind: ListingKind) =>
+  `Нет в наличии — ${kind === "instant" ? "сначала добавьте товар" : "укажите количество или включите «Без ограничения»"}`

@@ -8,6 +8,7 @@ import { onFiles } from "@/core/ui/on-files.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import css from "./board.module.css"
 import { ListingChip } from "./board-bits.tsx"
+import { outOfStock } from "./board-texts.ts"
 import editorCss from "./editor.module.css"
 import { ListingPhoto } from "./listing-photo.tsx"
 import { ListingStock, useTypedStock } from "./listing-stock.tsx"
@@ -43,7 +44,7 @@ export function ListingFinish({ listing, fees, onChanged, onBack, onClose }: Pro
     if (!next) return
     if (next.status === "sold_out") {
       onChanged(next)
-      throw new Error("Нет в наличии — сначала добавьте товар")
+      throw new Error(outOfStock(kind))
     }
     if (next.status === "removed") toast(`Снято: ${next.moderation_note ?? ""}`, "error")
     else if (next.status === "active") toast("Опубликовано", "success")

@@ -8,7 +8,7 @@ import { COIN } from "@/wallet/shared/money.ts"
 import { lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
 import { ListingChip, ListingPrice } from "./board-bits.tsx"
-import { kindLabel } from "./board-texts.ts"
+import { kindLabel, outOfStock } from "./board-texts.ts"
 import { paying } from "./paying.ts"
 import { PinListingSheet } from "./pin-listing-sheet.tsx"
 import { publishListing } from "./publish-listing.ts"
@@ -37,7 +37,7 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
     if (!next) return
     onChanged()
     if (next.status === "removed") throw new Error(`Снято: ${next.moderation_note ?? ""}`)
-    if (next.status === "sold_out") throw new Error("Нет в наличии — сначала добавьте товар")
+    if (next.status === "sold_out") throw new Error(outOfStock(l.kind))
     toast("Готово", "success")
   })
   const pay = (suffix: string, price: number | undefined) => {
