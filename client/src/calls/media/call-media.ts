@@ -164,14 +164,16 @@ async function openFront(audio: MediaTrackConstraints | false): Promise<MediaStr
 
 const MICROPHONE = { echoCancellation: true, noiseSuppression: true, autoGainControl: true }
 
-const isMissing = (error: unknown) => /^(Devices)?NotFound(Error)?$/.test((error as Error | null)?.name ?? "")
+/** There is none, or another app holds it. */
+const isAway = (error: unknown) =>
+  /^(Devices)?NotFound|NotReadable|TrackStart|Abort/.test((error as Error | null)?.name ?? "")
 
-/** The microphone, and for a call with pictures the camera, if there is one. */
+/** The microphone, and for a call with pictures the camera, if it can be had. */
 export async function getCallMedia(video: boolean): Promise<MediaStream> {
   const openVoice = () => getMedia({ audio: MICROPHONE, video: false })
   if (!video) return applyNoiseSuppression(await openVoice())
   const stream = await openFront(MICROPHONE).catch((error) => {
-    if (isMissing(error)) return openVoice()
+    if (isAway(error)) return openVoice()
     throw error
   })
   return applyNoiseSuppression(stream)

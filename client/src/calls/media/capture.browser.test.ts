@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest"
 import { userEvent } from "vitest/browser"
 import { raise } from "@/core/base/window-events.ts"
 import { setNoiseSuppression } from "../shared/noise-suppression.ts"
+import { getCallMedia } from "./call-media.ts"
 import { createCapture } from "./capture.ts"
 
 // What finds the person is heavy, and tested beside it.
@@ -120,4 +121,13 @@ test("a camera that is unplugged gives way to the next one; where there is none,
   expect(shown.camOff).toBe(false)
   expect(now.video?.readyState).toBe("live")
   capture.close()
+})
+
+test.for(["NotFoundError", "NotReadableError"])("a video call begins with the voice alone after a %s", async (name) => {
+  setNoiseSuppression(false)
+  getUserMedia.mockImplementation(async (wish) => {
+    if (wish?.video) throw new DOMException("", name)
+    return open(wish)
+  })
+  expect((await getCallMedia(true)).getTracks().map(({ kind }) => kind)).toEqual(["audio"])
 })
