@@ -79,8 +79,9 @@ test("strangers trade coins for roubles over a line that loses every answer", as
   await loseAnswer(buys, "**/paid")
   await hasSaid(sells, "покупатель отметил оплату")
 
-  // A receipt that got lost waits in the chat, with what was typed meanwhile.
+  // A receipt that got lost waits in the chat. Other words by then make it no other receipt.
   await openDeal(buys, 1)
+  await buys.getByPlaceholder("Сообщение").fill("Вот чек")
   await loseUpload(buys)
   await buys.getByLabel("Приложить чек перевода").setInputFiles("public/logo-mark-256.png")
   await expect(buys.getByText("не отправлено")).toBeVisible()

@@ -49,8 +49,6 @@ export function TalkMessage({ own, author, isJudge, text, file, path, note, time
 interface Waiting {
   once: ReturnType<typeof oneEffect>
   file?: File
-  /** The words that went out with the file at the last try. */
-  words?: string
 }
 const waitingIn = new Map<string, Waiting>()
 onAccountWipe(() => waitingIn.clear())
@@ -61,6 +59,10 @@ function waitingOf(name: string): Waiting {
   waitingIn.set(name, waiting)
   return waiting
 }
+
+/** What is left in the field once these words have arrived. */
+const withoutWords = (text: string, sent: string) =>
+  `${text} `.startsWith(`${sent} `) ? text.slice(sent.length).trimStart() : text
 
 const SILENCE_MS = 60_000
 const MAX_TEXT = 2000
@@ -84,7 +86,7 @@ export function TalkField<Reply>({ name, path, placeholder, attach, withFile, js
   const waiting = waitingOf(name)
   const [file, showFile] = useState(waiting.file)
   const setFile = (next: File | undefined) => {
-    Object.assign(waiting, { file: next, words: undefined })
+    waiting.file = next
     showFile(next)
   }
 
@@ -96,36 +98,38 @@ export function TalkField<Reply>({ name, path, placeholder, attach, withFile, js
     if (ready) for (const [field, value] of Object.entries(withFile ?? {})) formData.set(field, value)
     return { formData }
   }
-  const post = async (words: string, picked?: File) => {
-    const asked = [words, picked?.name, picked?.size, picked?.lastModified]
-    const reply = await waiting.once(
+  /** Resolves to the words that have arrived. */
+  const post = async (typed: string, picked?: File): Promise<string> => {
+    // A file may have arrived although its answer was lost. It goes out again with its first words: with others it would
+    // be another message, and arrive twice.
+    const asked = picked ? [picked.name, picked.size, picked.lastModified] : typed
+    const [reply, words] = await waiting.once(
       asked,
-      (idemKey, ready: File | null) =>
-        withLimit(SILENCE_MS, undefined, (signal, onUpload) =>
-          api<Reply>(path, { method: "POST", ...contentOf(words, ready), idemKey, signal, onUpload }),
-        ),
-      async () => (picked ? heicToJpeg(picked) : null),
+      async (idemKey, { words, ready }) => {
+        const send = (signal: AbortSignal, onUpload: ApiOptions["onUpload"]) =>
+          api<Reply>(path, { method: "POST", ...contentOf(words, ready), idemKey, signal, onUpload })
+        return [await withLimit(SILENCE_MS, undefined, send), words] as const
+      },
+      async () => ({ words: typed, ready: picked ? await heicToJpeg(picked) : null }),
     )
     // What was typed since stays.
-    setText((now) => (now.trimStart().startsWith(words) ? now.trimStart().slice(words.length).trimStart() : now))
+    setText((now) => withoutWords(now.trimStart(), words))
     onSent(reply)
+    return words
   }
   const [send, busy] = useAction(async (picked: File | undefined) => {
     const words = text.trim()
     if (!picked) return words && post(words)
-    // The last try may have arrived, and only with the same words it is the same message. What was typed since follows.
-    const { words: last = words } = waiting
-    const first = `${words} `.startsWith(last && `${last} `) ? last : words
-    const more = words.slice(first.length).trim()
-    waiting.words = first
+    let sent: string
     try {
-      await post(first, picked)
+      sent = await post(words, picked)
       setFile(undefined)
     } catch (error) {
       // Without an answer it waits for the next try; what was refused would be refused again.
       if (!(error instanceof ApiError) || isAnswered(error)) setFile(undefined)
       throw error
     }
+    const more = withoutWords(words, sent)
     if (more) await post(more)
   })
   const onKeyDown = (event: KeyboardEvent) => {
