@@ -1,11 +1,4 @@
-import type {
-  AdForecast,
-  AdImageReply,
-  AdsConfig,
-  CampaignReply,
-  CampaignRequest,
-  CampaignsReply,
-} from "@contract/ads.ts"
+import type { AdForecast, AdImageReply, AdsConfig, CampaignRequest, CampaignsReply } from "@contract/ads.ts"
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react"
 import { isChatAdmin } from "@/conversation/shared/chat-rights.ts"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
@@ -19,7 +12,7 @@ import { useApp } from "@/core/session/use-app.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
-import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
+import { isForEarlierTerms, isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import {
   CAMPAIGN_STEPS,
@@ -47,18 +40,6 @@ interface Props {
   /** Prices may have changed: the settings have to be loaded again. */
   onChanged: () => void
 }
-
-/** To compare what was agreed to with what was made. */
-const termsOf = ({
-  title,
-  text,
-  button,
-  adult,
-  categories,
-  places,
-  image,
-}: Omit<CampaignRequest, "url" | "speed" | "budget">) =>
-  JSON.stringify([title, text, button, adult, categories, places, image])
 
 async function uploadAdImage(file: File): Promise<string> {
   const small = await compressPhoto(file, { maxDim: 1200, quality: 0.84 })
@@ -118,17 +99,17 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone, onChan
       speed: form.speed,
       expected_price: plan.price,
     }
-    const { campaign } = await payOnce<CampaignReply>(PATH, payment, agreed).catch(lookAgain(onChanged))
-    if (!campaign || termsOf(campaign) === termsOf(agreed)) {
+    const isEarlier = isForEarlierTerms(PATH, payment, agreed)
+    await payOnce(PATH, payment, agreed).catch(lookAgain(onChanged))
+    if (isEarlier) {
+      // The new words stay in the form.
+      toast("Объявление уже отправлено — в прежнем виде. Проверьте его", "info", 6000)
+    } else {
       drop({ ...form, step })
       toast(
         cfg.auto_approve ? "Объявление запущено" : "Объявление отправлено на проверку — сообщим, когда начнётся показ",
         "success",
       )
-    } else {
-      // The answer is about the advertisement that was paid before the connection broke. The new words stay in the
-      // form.
-      toast("Объявление уже отправлено — в прежнем виде. Проверьте его", "info", 6000)
     }
     onDone()
   })

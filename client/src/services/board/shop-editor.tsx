@@ -5,7 +5,7 @@ import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
-import { lookAgain, payOnce } from "@/wallet/shared/pay.ts"
+import { isForEarlierTerms, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./board.module.css"
@@ -55,18 +55,16 @@ function ShopForm({ seller, price, onClose, onChanged }: FormProps) {
   const [typed, change, drop] = useFormDraft<{ title: string; about: string }>("board_shop")
   const { title, about } = { title: seller.shop?.title ?? "", about: seller.shop?.about ?? "", ...typed }
   const [pay, busy] = useAction(async () => {
-    const words = { title: title.trim() || undefined, about: about.trim() }
+    const agreed = { title: title.trim() || undefined, about: about.trim(), expected_price: price }
+    const isEarlier = isForEarlierTerms(PATH, {}, agreed)
     // Without the words: whoever changes them after a lost answer still pays once.
-    const { seller } = await paying(
-      payOnce<{ seller: BoardSeller }>(PATH, {}, { ...words, expected_price: price }),
-    ).catch(lookAgain(onChanged))
-    const { shop } = seller
-    if (shop?.about === words.about && (!words.title || shop.title === words.title)) {
+    await paying(payOnce(PATH, {}, agreed)).catch(lookAgain(onChanged))
+    if (isEarlier) {
+      // The new words stay in the form.
+      toast("Магазин уже оплачен — с прежним названием и текстом", "info", 6000)
+    } else {
       toast("Магазин активен", "success")
       drop({ title, about })
-    } else {
-      // The answer is about the shop that was paid before the connection broke. The new words stay in the form.
-      toast("Магазин уже оплачен — с прежним названием и текстом", "info", 6000)
     }
     onClose()
     onChanged()

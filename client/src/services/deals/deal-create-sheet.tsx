@@ -11,7 +11,7 @@ import { useSettled } from "@/core/ui/use-settled.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
-import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
+import { isForEarlierTerms, isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { SumField } from "@/wallet/shared/sum-field.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
@@ -45,10 +45,6 @@ interface Form {
 }
 
 const PATH = "/api/deals"
-/** To compare what was agreed to with what was made. */
-const termsOf = ({ title, terms, milestones = [] }: Pick<DealRequest, "title" | "terms" | "milestones">) =>
-  JSON.stringify([title, terms ?? "", milestones.map((stage) => [stage.title, stage.amount])])
-
 const START: Form = {
   seller: "",
   template: "other",
@@ -125,16 +121,17 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       chat_id: chatId,
       expected_price: total,
     }
+    const isEarlier = isForEarlierTerms(PATH, payment, agreed)
     const { deal } = await payOnce<DealReply>(PATH, payment, agreed).catch(
       // Premium may have ended since, and the fee is another one.
       lookAgain(reload, load.reload),
     )
-    if (termsOf(deal) === termsOf(agreed)) {
+    if (isEarlier) {
+      // The new words stay in the form.
+      toast(`Сделка #${deal.id} уже создана — с прежними условиями. Проверьте её`, "info", 6000)
+    } else {
       toast(`Сделка #${deal.id} создана, ${fmtDealAmount(deal.amount + deal.fee)} у гаранта`, "success")
       drop({ template, title, terms, amount, staged, stages })
-    } else {
-      // The answer is about the deal that was made before the connection broke. The new words stay in the form.
-      toast(`Сделка #${deal.id} уже создана — с прежними условиями. Проверьте её`, "info", 6000)
     }
     onCreated?.(deal)
     onClose()

@@ -130,6 +130,15 @@ export const lookAgain =
  */
 export const isUnanswered = (path: string, body: object): boolean => freshPress(nameOf(path, body)) !== undefined
 
+/**
+ * Whether the next press pays for what the person had agreed to earlier, with a press that got no answer. Whoever has
+ * changed the words since has to hear of it.
+ */
+export function isForEarlierTerms(path: string, body: object, agreed: object): boolean {
+  const press = freshPress(nameOf(path, body))
+  return press !== undefined && JSON.stringify(press.agreed) !== JSON.stringify(agreed)
+}
+
 /** A payment that nobody has heard of since. */
 export interface OpenPayment<B, T> {
   body: B
