@@ -47,8 +47,8 @@ test("strangers trade coins for roubles over a line that loses every answer", as
   await loseAnswer(sells, "**/api/p2p/listing")
   await press(sells, "Выставить на продажу")
   await hasSaid(sells, "Нет соединения с сервером")
-  await press(sells, "Выставить на продажу")
-  await expect(sells.getByRole("button", { name: "Сохранить объявление" })).toBeVisible()
+  await press(sells, "Сохранить объявление")
+  await hasSaid(sells, "Объявление выставлено, сумма заморожена")
   expect(await balances()).toEqual([
     [50, 0],
     [100, 0],
@@ -124,6 +124,14 @@ test("strangers trade coins for roubles over a line that loses every answer", as
     [50, 0],
     [120, 0],
   ])
+
+  // Taken down without an answer, a listing doesn't go on standing there.
+  await press(sells, "Сделки")
+  await press(sells, "Продать")
+  await loseAnswer(sells, "**/listing/close")
+  await press(sells, "Снять объявление")
+  await pressIn(sells, "Снять")
+  await expect(sells.getByText("Мерчанты уже подключены — можно начинать")).toBeVisible()
 })
 
 test("a purchase that never arrived isn't made once the person has bought on another device", async ({ person }) => {

@@ -6,6 +6,15 @@ import { api } from "@/core/net/api.ts"
 import { askConfirm, Toggle, useToast } from "@/core/ui/kit.ts"
 import { isActiveDeal } from "./order-texts.ts"
 
+/** Whoever shows the listing loads it again, also after a failure: it may have been changed although no answer came. */
+export async function changeListing(path: string, body?: object, idemKey?: string): Promise<P2PListing> {
+  try {
+    return (await api<ListingReply>(`/api/p2p/listing${path}`, { method: "POST", body, idemKey })).listing
+  } finally {
+    raise("vm:p2p-listing")
+  }
+}
+
 interface SwitchProps {
   listing: P2PListing
   onSaved: (listing: P2PListing) => void
@@ -13,8 +22,7 @@ interface SwitchProps {
 
 export function OnlineSwitch({ listing, onSaved }: SwitchProps) {
   const [turn, busy] = useAction(async (online: boolean) => {
-    const reply = await api<ListingReply>("/api/p2p/listing/online", { method: "POST", body: { online } })
-    onSaved(reply.listing)
+    onSaved(await changeListing("/online", { online }))
   })
   return (
     <Toggle
@@ -47,9 +55,8 @@ export function CloseListing({ orders, disabled, onClosed }: CloseProps) {
       until: gone(),
     }
     if (!(await askConfirm(question))) return
-    const { listing } = await api<ListingReply>("/api/p2p/listing/close", { method: "POST" })
+    const listing = await changeListing("/close")
     toast("Объявление снято, остаток на балансе", "success")
-    raise("vm:p2p-listing")
     onClosed(listing)
   })
   return active > 0 ? (

@@ -1,9 +1,8 @@
-import type { ListingReply, P2PListing, P2POverview } from "@contract/p2p.ts"
+import type { P2PListing, P2POverview } from "@contract/p2p.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import { useEffect, useRef, useState } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { digitsOnly } from "@/core/base/format.ts"
-import { raise } from "@/core/base/window-events.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
@@ -11,7 +10,7 @@ import { Field, Icon, IconBtn, useToast } from "@/core/ui/kit.ts"
 import { Figures } from "@/wallet/shared/figures.tsx"
 import { COIN, fmtRubExact, fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { SumInput } from "@/wallet/shared/sum-field.tsx"
-import { CloseListing, OnlineSwitch } from "./listing-controls.tsx"
+import { CloseListing, changeListing, OnlineSwitch } from "./listing-controls.tsx"
 import css from "./listing-editor.module.css"
 import {
   dealLadderText,
@@ -69,14 +68,10 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
     setErrors("errors" in request ? request.errors : {})
     if ("errors" in request) throw new Error(Object.values(request.errors).join(". "))
     const { body } = request
-    const reply = await once(body, (idemKey) =>
-      api<ListingReply>("/api/p2p/listing", { method: "POST", body, idemKey }),
-    )
-    const { listed } = reply.listing
-    toast(listed ? "Объявление выставлено, сумма заморожена" : "Объявление снято, остаток на балансе", "success")
+    const saved = await once(body, (idemKey) => changeListing("", body, idemKey))
+    toast(saved.listed ? "Объявление выставлено, сумма заморожена" : "Объявление снято, остаток на балансе", "success")
     dropChanges(changes)
-    raise("vm:p2p-listing")
-    onSaved(reply.listing)
+    onSaved(saved)
   })
 
   const closed = (saved: P2PListing) => {

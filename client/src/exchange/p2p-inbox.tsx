@@ -1,6 +1,5 @@
 import type { P2PListing } from "@contract/p2p.ts"
 import { useState } from "react"
-import { raise } from "@/core/base/window-events.ts"
 import { Screen, Waiting } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
@@ -107,13 +106,7 @@ export function P2PInbox({ onBack }: { onBack: () => void }) {
               : "После снятия остаток сразу вернётся на баланс."}
           </span>
         </span>
-        <OnlineSwitch
-          listing={listing}
-          onSaved={(next) => {
-            take(next)
-            raise("vm:p2p-listing")
-          }}
-        />
+        <OnlineSwitch listing={listing} onSaved={take} />
       </section>
       {deals}
     </Screen>
