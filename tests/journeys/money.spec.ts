@@ -51,7 +51,7 @@ test("money moves once, however many answers get lost", async ({ person, service
     await sendFor("За вчера")
   }
   await pressTwice(anna.page, "/api/vlm/transfer", () => sendFor("За обед"), startAgain)
-  await hasSaid(anna.page, "Отправлено 10,5 USDT VLM")
+  await hasSaid(anna.page, "Отправлено 10,5 USDT VLM — с прежним комментарием")
   await expect(anna.page.getByText("Кому: Борис")).toHaveCount(1)
 
   await anna.page.getByRole("button", { name: "Вывести" }).click()
@@ -96,7 +96,12 @@ test("money moves once, however many answers get lost", async ({ person, service
   const gift = sheetOf(anna.page, /Подарок/)
   await gift.getByRole("button", { name: /Мишка/ }).click()
   await gift.getByLabel("Вложить USDT VLM").fill("1,5")
-  await pressTwice(anna.page, "/api/gifts/send", () => gift.getByRole("button", { name: "Отправить за 4" }).click())
+  const give = () => gift.getByRole("button", { name: "Отправить за 4" }).click()
+  await pressTwice(anna.page, "/api/gifts/send", give, async () => {
+    await gift.getByLabel("Подпись").fill("С днём рождения!")
+    await give()
+  })
+  await hasSaid(anna.page, "Подарок отправлен — без подписи")
   await expect(gift).toHaveCount(0)
   await boris.page.keyboard.press("Escape")
   await openTab(boris, "Чаты")
@@ -136,7 +141,7 @@ test("money moves once, however many answers get lost", async ({ person, service
   await expect(boris.page.getByText("Вам отправили")).toHaveCount(1)
 })
 
-test("two tabs that confirm the same transfer in the same moment pay once", async ({ person }) => {
+test("a transfer that another tab still waits for is the same payment", async ({ person }) => {
   const [anna, boris] = [await person("Анна"), await person("Борис")]
   const pages = [anna.page, await openPage(anna.page)]
   let requests = 0
@@ -149,14 +154,16 @@ test("two tabs that confirm the same transfer in the same moment pay once", asyn
     await areBothThere
     await route.continue()
   })
-  for (const page of pages) {
+  for (const [index, page] of pages.entries()) {
+    await expect.poll(() => requests).toBe(index)
     await openTab({ ...anna, page }, "Кошелёк")
     await page.getByRole("button", { name: "Перевести" }).click()
-    await sheetOf(page, "Перевести").getByLabel("Получатель").fill(boris.user.username!)
-    await sheetOf(page, "Перевести").getByLabel("Сумма").fill("10")
-    await sheetOf(page, "Перевести").getByRole("button", { name: "Перевести 10 USDT VLM" }).click()
+    const transfer = sheetOf(page, "Перевести")
+    await transfer.getByLabel("Получатель").fill(boris.user.username!)
+    await transfer.getByLabel("Сумма").fill("10")
+    await transfer.getByRole("button", { name: "Перевести 10 USDT VLM" }).click()
+    await confirm(page, "Подтвердите перевод", "Перевести")
   }
-  await Promise.all(pages.map((page) => confirm(page, "Подтвердите перевод", "Перевести")))
   for (const page of pages) await expect(sheetOf(page, "Перевести")).toHaveCount(0)
   expect([await balanceOf(anna), await balanceOf(boris)]).toEqual([90, 110])
 })

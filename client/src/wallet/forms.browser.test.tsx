@@ -102,47 +102,31 @@ test("a payment that fails after the sign-out leaves nothing on the device", asy
   expect(findKeys(/^vm_draft_/)).toEqual([])
 })
 
-test("a press that waited in vain has the answer of the next one", async () => {
-  const [path, body] = ["/api/vlm/transfer", { to: "boris", amount: 5 }]
-  let fail = (_: Error) => {}
-  const lost = new Promise<object>((_, failed) => {
-    fail = failed
-  })
-  answers.set(path, lost)
-  const first = payOnce(path, body)
-  await expect.poll(() => posted).toHaveLength(1)
-  answers.set(path, { tx: { id: 7 } })
-  await payOnce(path, body)
-  answers.set(path, lost)
-  fail(new TypeError("offline"))
-  expect(await first).toEqual({ tx: { id: 7 } })
-})
-
-test("both presses of a double click pay once, though the first was answered between them", async () => {
-  answers.set("/api/vlm/premium", { active: true })
-  const payments = () => new Set(posted.map((body) => (body as { idempotency_key: string }).idempotency_key)).size
+test("both presses of a double click pay once, whether the first was answered between them or not", async () => {
   const pay = () => payOnce("/api/vlm/premium", { months: 1 })
+  let answer = (_: object) => {}
+  const slow = new Promise<object>((done) => {
+    answer = done
+  })
+  answers.set("/api/vlm/premium", slow)
   vi.useFakeTimers({ toFake: ["setTimeout"] })
-  await pay()
-  await pay()
-  expect([posted.length, payments()]).toEqual([2, 1])
+  const presses = [pay(), pay()]
+  answer({ active: true })
+  expect(await Promise.all([...presses, presses[0]!.then(pay)])).toEqual(Array(3).fill({ active: true }))
   vi.runAllTimers()
   vi.useRealTimers()
-  await expect.poll(() => pay().then(payments)).toBe(2)
+  await pay()
+  expect(new Set(posted.map((body) => (body as { idempotency_key: string }).idempotency_key)).size).toBe(2)
+  expect(posted).toHaveLength(2)
 })
 
-test("a double click whose second press gets no answer is paid, and leaves nothing open", async () => {
+test("a payment that got lost while the clock ran ahead isn't taken for the next one", async () => {
   const [path, body] = ["/api/vlm/transfer", { to: "boris", amount: 5 }]
-  answers.set(path, { tx: { id: 7 } })
-  vi.useFakeTimers({ toFake: ["setTimeout"] })
-  await payOnce(path, body)
-  const lost = Promise.reject(new TypeError("offline"))
-  lost.catch(() => {})
-  answers.set(path, lost)
-  expect(await payOnce(path, body)).toEqual({ tx: { id: 7 } })
-  vi.runAllTimers()
+  vi.spyOn(window, "fetch").mockRejectedValue(new TypeError("offline"))
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 86_400_000 })
+  await expect(payOnce(path, body)).rejects.toThrow()
+  expect(isUnanswered(path, body)).toBe(true)
   vi.useRealTimers()
-  // Otherwise the next transfer of the same sum would get that answer, and move no money.
   expect(isUnanswered(path, body)).toBe(false)
 })
 

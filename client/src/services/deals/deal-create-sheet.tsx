@@ -11,7 +11,7 @@ import { useSettled } from "@/core/ui/use-settled.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
-import { isForEarlierTerms, isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
+import { earlierTerms, isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { SumField } from "@/wallet/shared/sum-field.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
@@ -121,12 +121,12 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       chat_id: chatId,
       expected_price: total,
     }
-    const isEarlier = isForEarlierTerms(PATH, payment, agreed)
+    const earlier = earlierTerms(PATH, payment, agreed)
     const { deal } = await payOnce<DealReply>(PATH, payment, agreed).catch(
       // Premium may have ended since, and the fee is another one.
       lookAgain(reload, load.reload),
     )
-    if (isEarlier) {
+    if (earlier) {
       // The new words stay in the form.
       toast(`Сделка #${deal.id} уже создана — с прежними условиями. Проверьте её`, "info", 6000)
     } else {

@@ -1,6 +1,5 @@
+import type { Priced } from "@contract/common.ts"
 import { keptRequests } from "@/conversation/shared/kept-requests.ts"
-import { withLock } from "@/core/base/async.ts"
-import { onAccountWipe } from "@/core/base/wipe.ts"
 import { type ApiError, api, newSendId as idem } from "@/core/net/api.ts"
 import { isAnswered, isSettled } from "@/core/net/one-effect.ts"
 import { getAccountId } from "@/core/net/session.ts"
@@ -19,54 +18,22 @@ interface Press {
   agreed?: object
 }
 
-/** Payments without an answer, by path and body. */
+/** Payments without an answer, by path and body. Other tabs know them too, and so does the next start of the app. */
 const presses = keptRequests<Press>("payments")
 const nameOf = (path: string, body: object) => JSON.stringify([path, body])
-/** The longest time between the two presses of a double click. The first one may be answered before the second. */
-const DOUBLE_MS = 600
 
-const isOlder = ({ at }: Press, ms: number) => Date.now() - at > ms
+/** From a clock that was set back since, nobody knows how old it is. */
+const isOlder = ({ at }: Press, ms: number) => Math.abs(Date.now() - at) > ms
 
 function freshPress(name: string): Press | undefined {
   const press = presses.read()[name]
   return press && !isOlder(press, AGAIN_MS) ? press : undefined
 }
 
-/** Takes the lock and resolves to what gives it back. */
-const holdLock = (locks: LockManager, name: string) =>
-  new Promise<() => void>((begun, failed) => {
-    const hold = () => new Promise<void>((end) => begun(end))
-    locks.request(name, { mode: "shared" }, hold).catch(failed)
-  })
-
-/**
- * Two tabs can be asked for the same payment in the same moment. What one of them stores, the other may read some
- * milliseconds too late: they tell each other by the names of locks.
- */
-const beginPress = (name: string, agreed?: object) =>
-  withLock("vm-payments", async () => {
-    const locks = globalThis.navigator?.locks
-    const start = `vm-payment ${name} `
-    const { held = [] } = (await locks?.query()) ?? {}
-    const other = held.find((lock) => lock.name?.startsWith(start))?.name?.slice(start.length)
-    const known = other ? (JSON.parse(other) as Press) : freshPress(name)
-    const press: Press = { ...(known ?? { idemKey: idem(), agreed }), at: Date.now() }
-    presses.keep(name, press)
-    // A third press is a payment of its own, however soon the second one was.
-    const end = other || !locks ? undefined : await holdLock(locks, start + JSON.stringify(press))
-    return { press, isFirst: !known, end }
-  })
-
-/** Answers that have come, by the payments' idempotency keys. */
-const replies = new Map<string, unknown>()
-onAccountWipe(() => replies.clear())
-
 /** `proof`: takes the place of the question for the password. */
-async function send<T>(name: string, press: Press, proof?: { auth_key: string }): Promise<T> {
-  const { idemKey, agreed } = press
+async function send<T>(name: string, { idemKey, agreed }: Press, proof?: { auth_key: string }): Promise<T> {
   const [path, body] = JSON.parse(name) as [string, object]
-  const account = getAccountId()
-  /** Nothing is open any more; a newer payment that has taken this one's place stays. */
+  /** A newer payment that has taken this one's place stays. */
   const close = () => {
     if (presses.read()[name]?.idemKey === idemKey) presses.keep(name, null)
   }
@@ -74,21 +41,31 @@ async function send<T>(name: string, press: Press, proof?: { auth_key: string })
     const fields = { ...body, ...agreed, idempotency_key: idemKey, ...proof }
     const reply = await api<T>(path, { method: "POST", body: fields, idemKey })
     close()
-    replies.set(idemKey, reply)
     return reply
   } catch (error) {
-    const failure = error as ApiError
-    if (isSettled(failure)) close()
-    // Another press of the same payment was answered: here, or in another tab. Whoever reads "no connection" after that
-    // presses again, and must not pay a second time.
-    else if (replies.has(idemKey)) {
-      close()
-      return replies.get(idemKey) as T
-    } else if (account === getAccountId() && !presses.read()[name] && !failure.code?.startsWith("PASSWORD_"))
-      presses.keep(name, press)
+    if (isSettled(error as ApiError)) close()
     throw error
   }
 }
+
+async function pay<T>(name: string, agreed?: object): Promise<T> {
+  for (const [old, press] of Object.entries(presses.read())) if (isOlder(press, KEEP_MS)) presses.keep(old, null)
+  const known = freshPress(name)
+  const press = { ...(known ?? { idemKey: idem(), agreed }), at: Date.now() }
+  presses.keep(name, press)
+  try {
+    return await send<T>(name, press)
+  } catch (error) {
+    // The password was asked for and not given: nothing was paid.
+    if (!known && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
+    throw error
+  }
+}
+
+/** The longest time between the two presses of a double click. The first one may be answered before the second. */
+const DOUBLE_MS = 600
+/** This page's payments, until a moment after their answer. */
+const underway = new Map<string, Promise<unknown>>()
 
 /**
  * The way of everything that costs money: `payOnce("/api/vlm/transfer", { to, amount })`. Whoever reads "no connection"
@@ -97,20 +74,16 @@ async function send<T>(name: string, press: Press, proof?: { auth_key: string })
  * a price that may rise. Until an answer comes, what they agreed to first counts: at the new price it would be paid a
  * second time.
  */
-export async function payOnce<T>(path: string, body: object, agreed?: object): Promise<T> {
+export function payOnce<T>(path: string, body: object, agreed?: object): Promise<T> {
   const name = nameOf(path, body)
-  for (const [old, press] of Object.entries(presses.read())) if (isOlder(press, KEEP_MS)) presses.keep(old, null)
-  const { press, isFirst, end } = await beginPress(name, agreed)
-  try {
-    const reply = await send<T>(name, press)
-    setTimeout(() => end?.(), DOUBLE_MS)
-    return reply
-  } catch (error) {
-    end?.()
-    // The password was asked for and not given: nothing was paid.
-    if (isFirst && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
-    throw error
-  }
+  const mine = `${getAccountId()} ${name}`
+  const running = underway.get(mine)
+  if (running) return running as Promise<T>
+  const payment = pay<T>(name, agreed)
+  const end = () => underway.delete(mine)
+  payment.then(() => setTimeout(end, DOUBLE_MS), end)
+  underway.set(mine, payment)
+  return payment
 }
 
 /**
@@ -131,12 +104,15 @@ export const lookAgain =
 export const isUnanswered = (path: string, body: object): boolean => freshPress(nameOf(path, body)) !== undefined
 
 /**
- * Whether the next press pays for what the person had agreed to earlier, with a press that got no answer. Whoever has
- * changed the words since has to hear of it.
+ * What the next press pays for if that isn't `agreed`: a press that got no answer had other words. Whoever has changed them
+ * since has to hear of it. Prices don't count.
  */
-export function isForEarlierTerms(path: string, body: object, agreed: object): boolean {
+export function earlierTerms<T extends object>(path: string, body: object, agreed: T): T | undefined {
   const press = freshPress(nameOf(path, body))
-  return press !== undefined && JSON.stringify(press.agreed) !== JSON.stringify(agreed)
+  if (!press) return
+  const wordsOf = ({ expected_price: _, ...words }: Priced) => JSON.stringify(words)
+  const first = (press.agreed ?? {}) as T
+  return wordsOf(first) === wordsOf(agreed) ? undefined : first
 }
 
 /** A payment that nobody has heard of since. */
