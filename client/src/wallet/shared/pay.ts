@@ -56,8 +56,9 @@ async function pay<T>(name: string, agreed?: object): Promise<T> {
   try {
     return await send<T>(name, press)
   } catch (error) {
-    // The password was asked for and not given: nothing was paid.
-    if (!known && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
+    // The password was asked for and not given: nothing was paid, unless another tab has pressed since.
+    const isOnlyOne = !known && presses.read()[name]?.at === press.at
+    if (isOnlyOne && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
     throw error
   }
 }
