@@ -61,7 +61,11 @@ export function useLockGate(signedIn: boolean) {
       // Nobody else removes this mark: left there, it would announce the same call at every reload.
       writeKey("vm:incoming-call", null, "sessionStorage")
       if (action || (next.enabled && (window as { __vmCallBypass?: boolean }).__vmCallBypass)) calls.announce()
-      if (!next.enabled) setUnlocked(true)
+      if (!next.enabled) {
+        setUnlocked(true)
+        // Layers are drawn before the effect that tells so: they would leave the page, and come back.
+        document.body.classList.remove("vm-locked")
+      }
       setConfig(next)
       if (isSignedIn() && next.duress && !next.duressToken) ensureDuressToken().catch(() => {})
     })().catch(giveUp)
