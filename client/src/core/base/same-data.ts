@@ -5,10 +5,7 @@ export function sameData(a: unknown, b: unknown, ignored?: ReadonlySet<string>):
   if (a === b) return true
   if (typeof a !== "object" || typeof b !== "object" || !a || !b || Array.isArray(a) !== Array.isArray(b)) return false
   const [left, right] = [a as Fields, b as Fields]
-  // Most fields are equal: what costs more than a look at them comes last.
-  for (const key in left) {
-    if (left[key] !== right[key] && !ignored?.has(key) && !sameData(left[key], right[key], ignored)) return false
-  }
-  for (const key in right) if (left[key] === undefined && right[key] !== undefined && !ignored?.has(key)) return false
+  for (const key in left) if (!ignored?.has(key) && !sameData(left[key], right[key], ignored)) return false
+  for (const key in right) if (!(key in left) && right[key] !== undefined && !ignored?.has(key)) return false
   return true
 }
