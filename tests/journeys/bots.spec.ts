@@ -40,7 +40,7 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
     await button(page, "Оплатить 3 USDT VLM").click()
     const dialog = page.getByRole("dialog", { name: "Оплатить счёт с баланса?" })
     await expect(dialog).toContainText("с баланса спишется 3 USDT VLM")
-    await dialog.getByRole("button", { name: "Оплатить" }).click()
+    await dialog.getByRole("button", { name: "Оплатить 3 USDT VLM" }).click()
   }
   await pay()
   await expect(log.getByText("Спасибо! Уже варим.")).toBeVisible()

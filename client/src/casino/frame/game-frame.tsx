@@ -183,6 +183,8 @@ export function GameFrame({ game, mode = "real", onClose, onSwitchReal, onNeedCo
             src={session.launch_url}
             title={game.title}
             allow="autoplay; fullscreen"
+            // It may play, but not lead the person to another page that looks like ours.
+            sandbox="allow-scripts allow-same-origin allow-forms"
             referrerPolicy="no-referrer-when-downgrade"
             onLoad={() => setBooting(false)}
           />

@@ -76,9 +76,12 @@ async function callBack({ chatId, chat, toast }: OpenScreen, data: string, messa
   if (!invoice) throw new Error("В этом счёте нет суммы — оплатить его нельзя")
   const pay = async (expected_price = invoice.vlm_amount): Promise<void> => {
     const text = invoiceText({ ...invoice, vlm_amount: expected_price }, chat().name)
-    if (!(await askConfirm({ title: "Оплатить счёт с баланса?", text, confirmLabel: "Оплатить" }))) return
+    // The bot's own words stand first in the text, and can name another sum.
+    const confirmLabel = expected_price === undefined ? "Оплатить" : `Оплатить ${fmtCoin(expected_price)}`
+    if (!(await askConfirm({ title: "Оплатить счёт с баланса?", text, confirmLabel }))) return
     try {
-      const { paid } = await payOnce<BotCallbackReply>(path, body, { expected_price })
+      // Without a sum nothing is paid yet: the service tells it, and the question comes again.
+      const { paid } = await payOnce<BotCallbackReply>(path, body, { expected_price: expected_price ?? 0 })
       if (paid) toast("Оплачено с баланса", "success")
     } catch (error) {
       const { code, amount } = error as ApiError
