@@ -1,7 +1,8 @@
+import { isDeepStrictEqual } from "node:util"
 import type { ListingReply, P2PListing, P2POverview, P2PStats, PayMethod } from "../../contract/p2p.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { DAY } from "../base/clock.ts"
-import { badInput, Failure } from "../base/failure.ts"
+import { badInput, Failure, forbidden } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
@@ -42,6 +43,13 @@ function listingFor(app: Service, listing: ListingRecord): P2PListing {
   }
 }
 
+/** What a buyer agrees to. */
+const termsOf = ({ percent_bps, terms, methods }: ListingRecord) => [
+  percent_bps,
+  terms,
+  methods.map(({ id, ...method }) => method),
+]
+
 function wholeNumber(value: unknown, what: string, min: number, max: number): number {
   const number = typeof value === "number" ? value : Number.NaN
   if (!Number.isInteger(number) || number < min || number > max) throw badInput(`${what} — от ${min} до ${max}`)
@@ -66,10 +74,10 @@ export function listings(app: Service) {
     }))
   }
 
-  /** The person's other devices show it too. */
-  const changed = (listing: ListingRecord, session: { id: string }): ListingReply => {
+  /** The person's other pages show it too. */
+  const changed = (listing: ListingRecord): ListingReply => {
     table.put(listing)
-    sockets.sendTo(listing.id, "p2p:order", () => ({ id: 0 }), { exceptSession: session.id })
+    sockets.sendTo(listing.id, "p2p:order", () => ({ id: 0 }))
     return { listing: listingFor(app, listing) }
   }
   const ownListing = ({ id }: UserRecord): ListingRecord => {
@@ -104,7 +112,7 @@ export function listings(app: Service) {
     }
   })
 
-  http.post("/api/p2p/listing", ({ user, session, body }): ListingReply => {
+  http.post("/api/p2p/listing", ({ user, body }): ListingReply => {
     const old = table.get(user.id)
     const asked = readAmount(body.amount)
     if (!(asked >= 0)) throw badInput("Непонятная сумма")
@@ -133,10 +141,12 @@ export function listings(app: Service) {
       about,
       methods,
     }
-    listing.version++
+    // Who has read these terms still agrees to them when there are only more coins, or fewer.
+    if (!isDeepStrictEqual(old && termsOf(old), termsOf(listing))) listing.version++
     // Some may have been sold since the form was opened: who changes nothing about the amount lists no more of it.
     const sum = body.sell_left === body.amount ? listing.held.sum : asked
     if (sum > 0) {
+      if (listing.status !== "active") throw forbidden("Объявление отключено модератором")
       if (methods.length === 0) throw badInput("Добавьте реквизиты: покупатель должен знать, куда переводить")
       if (sum < MIN_LISTING * MILLION && sum !== listing.held.sum) {
         throw badInput(`Выставить можно от ${MIN_LISTING} USDT VLM`)
@@ -144,19 +154,19 @@ export function listings(app: Service) {
       fillListing(app, listing, sum)
       if (!listing.listed) Object.assign(listing, { listed: true, online: true, strikes: 0 })
     } else if (listing.held.sum > 0 || !salesOf(app)(user.id).some(isActive)) takeDown(listing)
-    return changed(listing, session)
+    return changed(listing)
   })
 
-  http.post("/api/p2p/listing/close", ({ user, session }): ListingReply => {
+  http.post("/api/p2p/listing/close", ({ user }): ListingReply => {
     const listing = ownListing(user)
     takeDown(listing)
-    return changed(listing, session)
+    return changed(listing)
   })
 
-  http.post("/api/p2p/listing/online", ({ user, session, body }): ListingReply => {
+  http.post("/api/p2p/listing/online", ({ user, body }): ListingReply => {
     const listing = ownListing(user)
     if (!listing.listed || listing.status !== "active") throw new Failure(409, "Сначала выставьте объявление")
-    return changed({ ...listing, online: body.online === true, strikes: 0 }, session)
+    return changed({ ...listing, online: body.online === true, strikes: 0 })
   })
 
   http.post("/api/p2p/ping", ({ user }) => void pings(app).set(user.id, clock.now()))

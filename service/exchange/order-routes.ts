@@ -50,7 +50,7 @@ export function orders(app: Service) {
     messageFile(app, openOrder(user.id, params.id).order, params.message),
   )
 
-  http.post(`${ORDER}/seen`, ({ user, session, params, body }) => {
+  http.post(`${ORDER}/seen`, ({ user, params, body }) => {
     const { order } = openOrder(user.id, params.id)
     const at = String(body.at)
     if (!TIME.test(at)) throw badInput("Непонятное время")
@@ -58,7 +58,7 @@ export function orders(app: Service) {
     // Never later than now: a mark in the future would hide what is still to come.
     order.seen[user.id] = [at, clock.stamp()].sort()[0]!
     table.put(order)
-    sockets.sendTo(user.id, "p2p:order", () => ({ id: order.id }), { exceptSession: session.id })
+    sockets.sendTo(user.id, "p2p:order", () => ({ id: order.id }))
   })
 
   for (const [path, action] of Object.entries(ACTIONS)) {
