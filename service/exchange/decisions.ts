@@ -5,7 +5,7 @@ import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { canFreeze, freezeFor, giveBack, payOut, takeBack } from "./coins.ts"
 import { notify, partiesOf } from "./order-chat.ts"
-import { messagesOf, type OrderRecord, type Side } from "./order-records.ts"
+import { messagesOf, type OrderMessageRecord, type OrderRecord, type Side } from "./order-records.ts"
 import { EVIDENCE_MIN } from "./order-rules.ts"
 import { finish, keep } from "./orders.ts"
 import { dropShares } from "./referral-shares.ts"
@@ -72,16 +72,23 @@ export function confirmDecision(app: Service, order: OrderRecord, note: string) 
   for (const userId of partiesOf(order)) notify(app, userId, order, `Решение по сделке #${order.id} оставлено в силе`)
 }
 
+/** Whatever the seller says after the receipt answers it, and a statement does so also when it was there before. */
+function hasAnswered(app: Service, order: OrderRecord, receipt: OrderMessageRecord): boolean {
+  const { at, opened_by } = order.dispute!
+  if (opened_by === "operator" && at > receipt.created_at) return true
+  const said = messagesOf(app)(order.id).filter(({ sender }) => sender === "operator")
+  return said.some(
+    ({ id, kind, created_at }) => id > receipt.id || (kind === "statement" && created_at >= (order.paid_at ?? at)),
+  )
+}
+
 /** A seller who says nothing to the buyer's receipt has lost, unless a moderator is on the way. */
 export function decideSilence(app: Service, order: OrderRecord) {
   if (order.status !== "disputed" || order.mod_invited) return
-  const messages = messagesOf(app)(order.id)
   // The first one: who has answered it doesn't lose to another that comes at night.
-  const receipt = messages.find(({ kind }) => kind === "receipt")
-  const { at, opened_by } = order.dispute!
-  const asked = [receipt?.created_at ?? "", at].sort().at(-1)!
-  if (!receipt || asked > app.clock.stamp(-EVIDENCE_MIN * MINUTE)) return
-  const hasAnswered = opened_by === "operator" && at > receipt.created_at
-  if (hasAnswered || messages.some(({ sender, id }) => sender === "operator" && id > receipt.id)) return
+  const receipt = messagesOf(app)(order.id).find(({ kind }) => kind === "receipt")
+  if (!receipt || hasAnswered(app, order, receipt)) return
+  const asked = [receipt.created_at, order.dispute!.at].sort().at(-1)!
+  if (asked > app.clock.stamp(-EVIDENCE_MIN * MINUTE)) return
   if (freezeFor(app, order)) release(app, order, { by: "auto", note: "Продавец не ответил на чек покупателя." })
 }
