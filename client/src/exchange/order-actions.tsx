@@ -182,6 +182,8 @@ interface Props {
 /** Exactly what the service allows. */
 export function OrderButtons({ order, role, actions: { busy, start } }: Props) {
   const [isConfirming, setConfirming] = useState(false)
+  // Or the sheet would open by itself with the next dispute.
+  if (isConfirming && !order.can.confirm) setConfirming(false)
   const steps = Object.entries(stepsOf(order, role)) as [OrderAction, Step | undefined][]
   const allowed = steps.flatMap(([action, step]) => (step && order.can[action] ? [{ action, step }] : []))
   if (allowed.length === 0) return null
