@@ -5,7 +5,7 @@ import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { personOf } from "../chats/chat-views.ts"
-import { balanceOf, MILLION } from "../people/balances.ts"
+import { balanceOf, coins, MILLION, readAmount } from "../people/balances.ts"
 import { confirmDecision, decide, release, reverse } from "./decisions.ts"
 import { listingsTable, statsOf } from "./listing-records.ts"
 import { isModerator, messageFile, messageFor, sendMessage } from "./order-chat.ts"
@@ -113,6 +113,10 @@ export function cases(app: Service) {
     const { action } = body
     if (action !== "release" && action !== "cancel" && action !== "split") throw badInput("Непонятное решение")
     check(needsDecision(order))
+    // More may have been frozen for a late payment since.
+    if (body.frozen !== undefined && readAmount(body.frozen) !== order.held.sum) {
+      throw new Failure(409, `Заморожено уже ${coins(order.held.sum)}: решите ещё раз`, "ORDER_CHANGED")
+    }
     decide(app, order, action, noteOf(body))
     const listing = listingsTable(app).get(order.seller_id)
     if (body.suspend_operator === true && listing) listingsTable(app).put({ ...listing, status: "off", online: false })

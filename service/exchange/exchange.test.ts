@@ -90,8 +90,11 @@ test("coins go from the listing through the deal to the buyer, and none is lost 
 test("nobody buys on other terms than those that they have read", async () => {
   const { seller, buyer } = await market()
   const { version } = (await offersFor(buyer, seller))!
-  await list(seller, { terms: "Только Т-Банк" })
   const body = { operator_id: seller.id, version, amount_rub: 834, terms: true }
+  // More coins are no other terms.
+  await list(seller, { amount: 60 })
+  await buyer.call("POST", "/api/p2p/buy", body)
+  await list(seller, { terms: "Только Т-Банк" })
   await expect(buyer.call("POST", "/api/p2p/buy", body)).rejects.toMatchObject({ code: "OFFER_CHANGED" })
   const id = await buy(buyer, seller)
   await list(seller, { terms: "Другие", methods: [{ type: "text", details: "чужой счёт", daily_limit_rub: null }] })
@@ -150,7 +153,10 @@ test("of a late payment a moderator gives the buyer what could be frozen, as the
   give(app, seller.id, { sum: 3 * MILLION, type: "transfer" })
   app.clock.advance(1000)
   expect((await open(buyer, id)).order.frozen).toBe(7)
-  await judge.call("POST", `/api/p2p/mod/orders/${id}/decide`, { action: "release", note: "" })
+  const decideAt = (frozen: number) =>
+    judge.call("POST", `/api/p2p/mod/orders/${id}/decide`, { action: "release", frozen, note: "" })
+  await expect(decideAt(4)).rejects.toMatchObject({ code: "ORDER_CHANGED" })
+  await decideAt(7)
   expect([VLM(buyer), VLM(seller)]).toEqual([107, 0])
 })
 
@@ -200,7 +206,8 @@ test("receipts are pictures or PDF, whatever they are called, and only the two s
 
 const decide = (who: Person, id: number, path: string, body = {}) =>
   who.call("POST", `/api/p2p/mod/orders/${id}/${path}`, { note: "", ...body })
-const sendReceipt = (who: Person, id: number) => {
+/** A buyer's receipt, a seller's statement. */
+const sendProof = (who: Person, id: number) => {
   const form = new FormData()
   form.set("receipt", "1")
   form.set("file", new File([`%PDF-1.4 ${who.id}`], "чек.pdf"))
@@ -237,6 +244,7 @@ test("a moderator moves only coins that are frozen, once, and never in a deal of
   expect(listing).toMatchObject({ sell_left: 35, frozen: 0, status: "off", online_now: false })
   const request = { operator_id: seller.id, version: 1, amount_rub: 834, terms: true }
   await expect(buyer.call("POST", "/api/p2p/buy", request)).rejects.toMatchObject({ status: 403 })
+  await expect(list(seller)).rejects.toMatchObject({ status: 403 })
 
   // The buyer lost the last one, and is heard once more.
   expect((await act(buyer, back, "appeal", { note: "Вот ещё чек" })).can.appeal).toBe(false)
@@ -265,7 +273,7 @@ test("a seller who is silent about a receipt loses the dispute, until a moderato
   for (const id of ids) {
     await act(buyer, id, "paid")
     await act(seller, id, "dispute")
-    await sendReceipt(buyer, id)
+    await sendProof(buyer, id)
   }
   const [silent, answered] = ids as [number, number]
   const form = new FormData()
@@ -298,7 +306,7 @@ test("who has invited the seller gets a share of what stays sold, and only once"
   const id = await buy(buyer, seller)
   await act(buyer, id, "paid")
   await act(seller, id, "dispute")
-  await sendReceipt(buyer, id)
+  await sendProof(buyer, id)
   app.clock.advance(121 * MINUTE)
   await decide(judge, id, "reverse")
   app.clock.advance(3 * DAY)
@@ -312,18 +320,21 @@ test("who has invited the seller gets a share of what stays sold, and only once"
 
 test("a seller who has answered once is not silent, however many receipts follow", async () => {
   const { seller, buyer } = await market()
-  const ids = [await buy(buyer, seller), await buy(buyer, seller)]
+  const ids = [await buy(buyer, seller), await buy(buyer, seller), await buy(buyer, seller)]
   for (const id of ids) await act(buyer, id, "paid")
-  const [opened, written] = ids as [number, number]
-  await sendReceipt(buyer, opened)
+  const [opened, written, proven] = ids as [number, number, number]
+  await sendProof(seller, proven)
+  await act(seller, proven, "dispute")
+  await sendProof(buyer, proven)
+  await sendProof(buyer, opened)
   app.clock.advance(MINUTE)
   await act(seller, opened, "dispute", { note: "Денег нет, вот выписка" })
   await act(seller, written, "dispute")
-  await sendReceipt(buyer, written)
+  await sendProof(buyer, written)
   const form = new FormData()
   form.set("text", "Денег нет")
   await seller.call("POST", `/api/p2p/orders/${written}/messages`, form)
-  await sendReceipt(buyer, written)
+  await sendProof(buyer, written)
   app.clock.advance(121 * MINUTE)
   for (const id of ids) expect((await open(buyer, id)).order.status).toBe("disputed")
 })
