@@ -4,6 +4,7 @@ import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { sleep } from "@/core/base/async.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { type ApiError, api } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
 import { Avatar, Empty, Field, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
@@ -152,13 +153,15 @@ interface OffersProps {
 }
 
 function Offers({ offers, error, onRetry, onPick, empty: [title, text] }: OffersProps) {
+  const [shown, more] = useLongList(offers)
   if (!offers) return <Waiting error={error} onRetry={onRetry} />
   if (offers.length === 0) return <Empty icon="users" title={title} text={text} />
   return (
     <div className="list">
-      {offers.map((offer) => (
+      {shown.map((offer) => (
         <OperatorCard key={offer.user.id} op={offer} total={offer.total_rub} onPick={() => onPick(offer)} />
       ))}
+      {more}
     </div>
   )
 }

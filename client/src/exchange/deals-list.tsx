@@ -1,7 +1,6 @@
 import type { P2POrder, P2POverview } from "@contract/p2p.ts"
-import { useEffect, useRef, useState } from "react"
 import { formatListTime } from "@/core/base/dates.ts"
-import { useNearby } from "@/core/hooks/use-nearby.ts"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { Empty, Icon } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import { DealLine } from "./deal-line.tsx"
@@ -38,13 +37,10 @@ export function sortedDeals({ orders, buys }: Pick<P2POverview, "orders" | "buys
   )
 }
 
-/** An old seller has thousands of deals: they are drawn as the person comes near them. */
-const STEP = 50
-
 export function P2PDealsList({ data, seen, onOpenDeal, onOpenAd, onlyDeals }: Props) {
   const { listing } = data
-  const [shown, setShown] = useState(STEP)
   const items = sortedDeals(data, onlyDeals)
+  const [shown, more] = useLongList(items)
   return (
     <>
       {!onlyDeals && listing && (
@@ -64,7 +60,7 @@ export function P2PDealsList({ data, seen, onOpenDeal, onOpenAd, onlyDeals }: Pr
       )}
       {items.length > 0 ? (
         <div className="list">
-          {items.slice(0, shown).map(({ order, side }) => (
+          {shown.map(({ order, side }) => (
             <DealRow
               key={`${side}${order.id}`}
               order={order}
@@ -76,7 +72,7 @@ export function P2PDealsList({ data, seen, onOpenDeal, onOpenAd, onlyDeals }: Pr
               }}
             />
           ))}
-          {items.length > shown && <End key={shown} onNear={() => setShown(shown + STEP)} />}
+          {more}
         </div>
       ) : (
         <Empty
@@ -91,16 +87,6 @@ export function P2PDealsList({ data, seen, onOpenDeal, onOpenAd, onlyDeals }: Pr
       )}
     </>
   )
-}
-
-function End({ onNear }: { onNear: () => void }) {
-  const mark = useRef<HTMLSpanElement>(null)
-  const isNear = useNearby(mark, 800, ".screen-body")
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once
-  useEffect(() => {
-    if (isNear) onNear()
-  }, [isNear])
-  return <span ref={mark} />
 }
 
 interface RowProps {

@@ -1,5 +1,5 @@
 import type { WalletTx } from "@contract/wallet.ts"
-import { useState } from "react"
+import { memo, useState } from "react"
 import { formatListTime } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Empty, Row, Segments, Waiting } from "@/core/ui/kit.ts"
@@ -57,7 +57,8 @@ export function HistoryPanel({ inRub = false, rub }: Props) {
   )
 }
 
-function TxRow({ tx, ...view }: Props & { tx: WalletTx }) {
+/** With thousands of rows, drawing them anew for each page that is added would take seconds. */
+const TxRow = memo(function TxRow({ tx, ...view }: Props & { tx: WalletTx }) {
   const { sum, unit, small } = txSum(tx, view)
   const isOff = tx.status === "failed" || tx.status === "cancelled"
   return (
@@ -75,4 +76,4 @@ function TxRow({ tx, ...view }: Props & { tx: WalletTx }) {
       }
     />
   )
-}
+})

@@ -2,6 +2,7 @@ import type { AgentPartner, AgentRecord, ReferralCabinet } from "@contract/partn
 import { useState } from "react"
 import { plainName } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
@@ -32,6 +33,7 @@ interface Props {
 export function AgentCabinet({ agent, ordinary, onCab }: Props) {
   const { pool, p2p_pool, partners, earned, pending, p2p_from_partners, month, ggr, carry = 0, expected, last } = agent
   const toast = useToast()
+  const [shown, more] = useLongList(partners)
   const once = useOneEffect()
   const [edited, setEdited] = useState<number | null>(null)
   const pools = { pool, p2pPool: p2p_pool }
@@ -95,7 +97,7 @@ export function AgentCabinet({ agent, ordinary, onCab }: Props) {
         </p>
       )}
       <ul className={css.rows}>
-        {partners.map((partner) => {
+        {shown.map((partner) => {
           const { id, username, invited, by_admin, casino_pct, p2p_pct } = partner
           return (
             <li key={id}>
@@ -141,6 +143,7 @@ export function AgentCabinet({ agent, ordinary, onCab }: Props) {
             </li>
           )
         })}
+        {more}
       </ul>
       <h3>Добавить партнёра</h3>
       <PartnerShareEditor

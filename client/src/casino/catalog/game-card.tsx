@@ -1,4 +1,5 @@
 import type { CasinoGame } from "@contract/casino.ts"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { mediaUrl } from "@/core/net/mirrors.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon } from "@/core/ui/kit.ts"
@@ -72,10 +73,14 @@ export function GameCard({ game, showProvider = false }: Props) {
   )
 }
 
-export const GameGrid = ({ games, showProvider }: { games: CasinoGame[]; showProvider?: boolean }) => (
-  <div className={rows.grid}>
-    {games.map((game) => (
-      <GameCard key={game.id} game={game} showProvider={showProvider} />
-    ))}
-  </div>
-)
+export function GameGrid({ games, showProvider }: { games: CasinoGame[]; showProvider?: boolean }) {
+  const [shown, more] = useLongList(games)
+  return (
+    <div className={rows.grid}>
+      {shown.map((game) => (
+        <GameCard key={game.id} game={game} showProvider={showProvider} />
+      ))}
+      {more}
+    </div>
+  )
+}

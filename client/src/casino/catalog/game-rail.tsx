@@ -1,5 +1,6 @@
 import type { CasinoGame } from "@contract/casino.ts"
 import { useRef } from "react"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { IconBtn } from "@/core/ui/kit.ts"
 import type { CasinoIconName } from "../casino-icon.tsx"
 import css from "./catalog.module.css"
@@ -20,6 +21,7 @@ interface Props {
 /** One line of tiles; nothing when there are none. */
 export function GameRail({ title, icon, href, games }: Props) {
   const row = useRef<HTMLDivElement>(null)
+  const [shown, more] = useLongList(games)
   const scroll = (side: number) => {
     const { clientWidth = 0 } = row.current ?? {}
     row.current?.scrollBy({ left: side * STEP * clientWidth, behavior: "smooth" })
@@ -34,9 +36,10 @@ export function GameRail({ title, icon, href, games }: Props) {
         </span>
       </SectionHead>
       <div ref={row} className={css.rail}>
-        {games.map((game) => (
+        {shown.map((game) => (
           <GameCard key={game.id} game={game} />
         ))}
+        {more}
       </div>
     </section>
   )

@@ -26,7 +26,7 @@ function watchFor(box: Element | null, margin: number): Watch {
 }
 
 /** Tells whenever the element comes within the margin (px) of what is seen of the box, or leaves it. */
-function watchNear(element: Element, box: Element | null, margin: number, tell: Tell): () => void {
+export function watchNear(element: Element, box: Element | null, margin: number, tell: Tell): () => void {
   if (typeof IntersectionObserver === "undefined") {
     tell(true)
     return () => {}

@@ -3,6 +3,7 @@ import type { Chat } from "@contract/chat.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { api } from "@/core/net/api.ts"
 import { askConfirm, Empty, Icon, Sheet, useToast, Waiting } from "@/core/ui/kit.ts"
 import { fmtCoin, fmtVlm, fromMillionths, millionths } from "@/wallet/shared/money.ts"
@@ -23,6 +24,7 @@ export function AdsCabinet({ promote }: { promote?: { chat: Chat } | null }) {
   })
   const { wallet, reload: reloadWallet } = useWallet()
   const [start, setStart] = useState<CampaignStart | null>(promote ? { chatId: promote.chat.id } : null)
+  const [shown, more] = useLongList(data?.campaigns)
   if (!data) return <Waiting error={error} onRetry={reload} />
 
   const changed = async () => {
@@ -50,7 +52,7 @@ export function AdsCabinet({ promote }: { promote?: { chat: Chat } | null }) {
       {campaigns.length > 0 ? (
         <>
           <h2 className="section-h">Мои объявления</h2>
-          {campaigns.map((campaign) => (
+          {shown.map((campaign) => (
             <CampaignCard
               key={campaign.id}
               campaign={campaign}
@@ -58,6 +60,7 @@ export function AdsCabinet({ promote }: { promote?: { chat: Chat } | null }) {
               onCopy={() => setStart({ from: campaign })}
             />
           ))}
+          {more}
         </>
       ) : (
         <Empty icon="megaphone" text="Объявлений пока нет. Первое объявление — первые новые подписчики и клиенты." />

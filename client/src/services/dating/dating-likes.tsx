@@ -10,6 +10,7 @@ import type {
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { type ApiError, api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Avatar, Empty, Icon, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
@@ -46,6 +47,7 @@ export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
     [dating.me.profile?.likes_unlocked],
     NEWS,
   )
+  const [shownLikes, more] = useLongList(data?.likes)
   const [card, setCard] = useState<DatingProfile | null>(null)
   const [sheet, setSheet] = useState<"gift" | "report" | null>(null)
 
@@ -123,11 +125,12 @@ export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
         />
       ) : (
         <ul className={css.grid}>
-          {likes.map((like) => (
+          {shownLikes.map((like) => (
             <li key={`${like.user_id} ${like.at}`}>
               <LikeTile like={like} onOpen={() => setCard(like)} />
             </li>
           ))}
+          {more}
         </ul>
       )}
       {sent_intros.length > 0 && (

@@ -3,6 +3,7 @@ import type { DatingMatch, DatingMatchesReply } from "@contract/dating.ts"
 import { useEffect, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, askConfirm, Empty, IconBtn, Row, Sheet, Waiting } from "@/core/ui/kit.ts"
@@ -27,6 +28,7 @@ export function DatingMatches({ hasNew, onOpenMatchChat, onOpenChat, onChanged }
     [],
     NEWS,
   )
+  const [matches, more] = useLongList(data?.matches)
   const [opened, setOpened] = useState<DatingMatch | null>(null)
 
   // They were seen with this answer.
@@ -70,7 +72,7 @@ export function DatingMatches({ hasNew, onOpenMatchChat, onOpenChat, onChanged }
   return (
     <div className={css.page}>
       <div className="list">
-        {data.matches.map((match) => {
+        {matches.map((match) => {
           const { id, peer, card, chat_id, intro } = match
           return (
             <Row
@@ -109,6 +111,7 @@ export function DatingMatches({ hasNew, onOpenMatchChat, onOpenChat, onChanged }
             />
           )
         })}
+        {more}
       </div>
       {opened?.card && (
         <Sheet open tall title={opened.peer.display_name} onClose={() => setOpened(null)}>

@@ -2,6 +2,7 @@ import type { DealSummary, EscrowSummary } from "@contract/deals.ts"
 import { useState } from "react"
 import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { raise } from "@/core/base/window-events.ts"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { useApp } from "@/core/session/use-app.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { Empty, Icon, useToast, Waiting } from "@/core/ui/kit.ts"
@@ -16,6 +17,7 @@ import { useDeals } from "./use-deals.ts"
 /** The guarantor's page: the person's deals, and the way to a new one. */
 export function EscrowSection({ initialDeal }: { initialDeal: number | null }) {
   const { data, error, reload } = useDeals()
+  const [deals, more] = useLongList(data?.deals)
   const { wallet } = useWallet()
   const username = useApp(({ user }) => user.username)
   const toast = useToast()
@@ -61,11 +63,12 @@ export function EscrowSection({ initialDeal }: { initialDeal: number | null }) {
             />
           ) : (
             <ul className={css.deals}>
-              {data.deals.map((deal) => (
+              {deals.map((deal) => (
                 <li key={deal.id}>
                   <DealRow deal={deal} onOpen={() => setOpened(deal.id)} />
                 </li>
               ))}
+              {more}
             </ul>
           )}
         </>
