@@ -1,5 +1,4 @@
 import type { CallHistoryEntry, CallsReply } from "@contract/calls.ts"
-import { useEffect } from "react"
 import { formatListTime } from "@/core/base/dates.ts"
 import { formatDuration } from "@/core/base/format.ts"
 import { raise } from "@/core/base/window-events.ts"
@@ -30,16 +29,11 @@ export function CallsTab() {
     Math.max(0, ...chats.map(({ last_message }) => (last_message?.meta?.call ? last_message.id : 0))),
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: each call that is over leaves a line in its chat
-  const { data, error, loading, reload } = useLoad(
+  const { data, error, reload } = useLoad(
     async (signal) => (await api<CallsReply>("/api/calls", { signal })).calls,
     [lastCall],
+    { every: POLL_MS },
   )
-  useEffect(() => {
-    // Each load ends the one before it: with a fixed beat, a slow server's list would never arrive.
-    if (loading) return
-    const timer = setTimeout(() => void reload(), POLL_MS)
-    return () => clearTimeout(timer)
-  }, [loading, reload])
   return (
     <Screen title="Звонки" className="static" bodyClass="pad nav">
       {!data && <Waiting error={error} onRetry={reload} />}

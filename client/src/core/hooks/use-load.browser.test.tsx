@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import { renderHook } from "vitest-browser-react"
 import { raise } from "../base/window-events.ts"
 import { useLoad } from "./use-load.ts"
@@ -33,6 +33,21 @@ test("a load that was overtaken changes nothing; what is there outlives a failur
   await act(async () => raise("vm:socket-connect"))
   expect(result.current).toMatchObject({ data: "back", error: undefined })
   expect(open).toHaveLength(5)
+})
+
+test("what falls due in a hidden tab waits until somebody looks, but for what must go on", async () => {
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true)
+  const ask = vi.fn(async (what: string) => what)
+  await renderHook(() => {
+    useLoad(() => ask("list"), [], { every: 10 })
+    useLoad(() => ask("payment"), [], { every: 10, evenHidden: true })
+  })
+  const asked = (name: string) => ask.mock.calls.filter(([what]) => what === name).length
+  await expect.poll(() => asked("payment")).toBeGreaterThan(3)
+  expect(asked("list")).toBe(1)
+  hidden.mockRestore()
+  document.dispatchEvent(new Event("visibilitychange"))
+  await expect.poll(() => asked("list")).toBeGreaterThan(2)
 })
 
 test("pages bring no item twice and none of the list before", async () => {

@@ -21,13 +21,15 @@ interface LoadOptions<T> {
    * on the answer; undefined ends it.
    */
   every?: number | ((data: T | undefined) => number | undefined)
+  /** Such a load falls due in a hidden tab too. Any other waits there until somebody looks. */
+  evenHidden?: boolean
 }
 
 /** Loads when shown and when `deps` change; the answer of the latest run counts. */
 export function useLoad<T>(
   load: (signal: AbortSignal) => Promise<T>,
   deps: DependencyList,
-  { on = [], every }: LoadOptions<T> = {},
+  { on = [], every, evenHidden = false }: LoadOptions<T> = {},
 ): Load<T> {
   const [state, setState] = useState<{ data?: T; error?: Error; loading: boolean }>({ loading: true })
   const begin = useRef(latest()).current
@@ -68,9 +70,16 @@ export function useLoad<T>(
   const wait = typeof every === "function" ? every(state.data) : every
   useEffect(() => {
     if (!wait || state.loading) return
-    const timer = setTimeout(reload, wait)
-    return () => clearTimeout(timer)
-  }, [wait, state, reload])
+    const due = () => (evenHidden || !document.hidden) && void reload()
+    const timer = setTimeout(() => {
+      document.addEventListener("visibilitychange", due)
+      due()
+    }, wait)
+    return () => {
+      clearTimeout(timer)
+      document.removeEventListener("visibilitychange", due)
+    }
+  }, [wait, evenHidden, state, reload])
 
   const setData = useCallback(
     (next: T | ((old: T | undefined) => T)) => {

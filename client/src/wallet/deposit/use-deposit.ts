@@ -22,6 +22,8 @@ export function useDeposit(
     {
       on: ["vlm:updated"],
       every: (latest = initial) => (isDepositActive(latest) ? every(latest) : undefined),
+      // The person is at their bank, in another tab.
+      evenHidden: true,
     },
   )
   const deposit = data ?? initial
