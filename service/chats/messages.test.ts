@@ -145,13 +145,19 @@ test("an ephemeral file goes only when everybody has it", async () => {
   chat = (await anna.call("POST", "/api/chats/group", { name: "Трое", member_ids: [boris.id, third.id], keys })).chat
   const message = await sendForm(anna, { ephemeral: "1", file: new Blob([new Uint8Array(10)]) })
   const purged = () => anna.hears().filter(({ event }) => event === "message:purged").length
-  await boris.call("POST", `/api/messages/${message.id}/downloaded`)
-  await boris.call("POST", `/api/messages/${message.id}/downloaded`)
-  await anna.call("POST", `/api/messages/${message.id}/downloaded`)
-  expect(purged()).toBe(0)
-  expect((await third.history(chat))[0]?.file_url).toBe(message.file_url)
+  const has = (who: Person) => who.call("POST", `/api/messages/${message.id}/downloaded`)
+  await has(boris)
+  await has(boris)
   // Who leaves will fetch nothing any more.
   await third.call("POST", `/api/chats/${chat.id}/leave`)
+  expect((await anna.history(chat))[0]?.file_url).toBe(message.file_url)
+  // In no-trace mode the sender's device keeps nothing, whatever it says.
+  const { logins } = service.app.accounts
+  logins.put({ id: anna.id, keep_media: true } as never)
+  await has(anna)
+  expect(purged()).toBe(0)
+  logins.put({ id: anna.id } as never)
+  await has(anna)
   expect(purged()).toBe(1)
   expect((await boris.history(chat))[0]).toMatchObject({ file_url: null, meta: { purged: true } })
 })
@@ -164,7 +170,7 @@ test("an ephemeral file waits for the other devices of its sender and its reader
   const message = await sendForm(anna, { ephemeral: "1", file: new Blob([new Uint8Array(10)]) })
   const path = `/api/messages/${message.id}/downloaded`
   const fileOf = async () => (await boris.history(chat)).at(-1)?.file_url
-  await boris.call("POST", path)
+  for (const who of [anna, boris]) await who.call("POST", path)
   expect(await fileOf()).toBe(message.file_url)
   const headers = { authorization: `Bearer ${accounts.accessToken(phone!)}` }
   await http.hono.request(path, { method: "POST", headers }, { incoming: { socket: {} } })
@@ -174,7 +180,7 @@ test("an ephemeral file waits for the other devices of its sender and its reader
 
   accounts.addSession({ user_id: boris.id, device: "forgotten", ip: "" })
   const next = await sendForm(anna, { ephemeral: "1", file: new Blob([new Uint8Array(10)]) })
-  await boris.call("POST", `/api/messages/${next.id}/downloaded`)
+  for (const who of [anna, boris]) await who.call("POST", `/api/messages/${next.id}/downloaded`)
   expect(await fileOf()).toBe(next.file_url)
   service.app.clock.advance(8 * 86_400_000)
   expect(await fileOf()).toBeNull()

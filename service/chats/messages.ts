@@ -86,12 +86,12 @@ export function messages(app: Service) {
     const file = upload?.take() ?? (bytes && keepFile(state, bytes))
     if (file) {
       draft.file = file
-      const others = store.membersOf(chat.id).filter((member) => member !== me)
-      if (meta.ephemeral || meta.once) draft.awaiting = others.map((member) => member.user_id)
+      const members = store.membersOf(chat.id).map((member) => member.user_id)
+      if (meta.once) draft.awaiting = members.filter((id) => id !== me.user_id)
       // In the chat with oneself it stays, for every device to come.
-      if (meta.ephemeral && !meta.once && others.length > 0) {
-        const sessions = store.membersOf(chat.id).flatMap((member) => app.accounts.sessionsOf(member.user_id))
-        draft.devices = sessions.map(({ id }) => id).filter((id) => id !== call.session.id)
+      else if (meta.ephemeral && members.length > 1) {
+        draft.awaiting = members
+        draft.devices = members.flatMap((id) => app.accounts.sessionsOf(id)).map(({ id }) => id)
       }
       if (isPlain(chat)) {
         const mime = formFile?.type || "application/octet-stream"
@@ -182,7 +182,10 @@ export function messages(app: Service) {
 
   http.post("/api/messages/:id{[0-9]+}/downloaded", ({ user, session, params }) => {
     const { message } = openMessage(app, user.id, params.id)
-    if (message.meta.ephemeral) releaseFile(app, message, user.id, session.id)
+    // In no-trace mode all of the person's devices are to find it here; one of them may not have heard of it yet.
+    if (message.meta.ephemeral && !app.accounts.logins.get(user.id)?.keep_media) {
+      releaseFile(app, message, user.id, session.id)
+    }
   })
 
   clock.everySecond(() => {

@@ -41,7 +41,8 @@ export async function openSealedChat(origin: string, from: Person, to: Person | 
       const fields = sealed({ t: "image", name, mime: "image/png", size: png.length, w: 64, h: 64, text: "" })
       for (const [field, value] of Object.entries({ ...fields, ephemeral: "1" })) form.set(field, value)
       form.set("file", new Blob([aeadEncrypt(key, new Uint8Array(png))]), "blob")
-      await post(path, form)
+      const { message } = await post(path, form)
+      await post(`/api/messages/${message.id}/downloaded`, {})
     },
   }
 }

@@ -126,7 +126,7 @@ async function readyItem(item: OutboxItem, signal: AbortSignal, report?: SendCon
 const unkept = new Set<number>()
 askBeforeLoss(() => [...unkept].some(isUnwritten))
 
-/** The server has the message. The sender keeps the file: the server may hold it for the others only. */
+/** The server has the message. The sender keeps the file: the server does so only until every device has it. */
 export async function closeItem(item: OutboxItem, sent: Pick<Message, "id"> & Partial<Message>): Promise<void> {
   try {
     const file = item.fields?.once ? undefined : await openItem(item)

@@ -48,6 +48,12 @@ export const isStandalone =
   globalThis.matchMedia?.("(display-mode: standalone)").matches === true ||
   (globalThis.navigator as { standalone?: boolean } | undefined)?.standalone === true
 
+/**
+ * Safari, like every browser of an iPhone, deletes all that a site has stored after seven days without a visit, unless it
+ * stands on the home screen.
+ */
+export const forgetsSites = !isNative && !isStandalone && /^Apple/.test(globalThis.navigator?.vendor ?? "")
+
 /** The page is the casino's own site, not the messenger. */
 export const isCasinoSite = /^\/casino(\/|$)/.test(globalThis.location?.pathname ?? "")
 

@@ -158,6 +158,7 @@ async function sendFile(text: string, meta: Record<string, string>) {
   formData.set("file", new Blob([tab.encryptFile(key, new TextEncoder().encode(text))]), "blob.bin")
   const path = `/api/chats/${chat.id}/messages`
   const { message } = await tab.api<MessageReply>(path, { method: "POST", formData })
+  await tab.storeMedia(message.id, file(text), "image/webp", chat.id, undefined, message)
   return { chat, message }
 }
 const onServer = async (message: Message) => (await fetch(`${base}${message.file_url}`, { cache: "no-store" })).status

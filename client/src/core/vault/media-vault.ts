@@ -3,6 +3,7 @@ import { withTimeout } from "../base/async.ts"
 import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom, utf8 } from "../base/crypto.ts"
 import { parseServerTime } from "../base/dates.ts"
 import { objectUrl } from "../base/object-url.ts"
+import { forgetsSites } from "../base/platform.ts"
 import { readKey, writeKey } from "../base/storage.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
@@ -44,6 +45,8 @@ export type FilePayload = { mime?: string; url?: string }
 /** A file as it comes and goes: unsealed. */
 interface MediaFile extends Omit<MediaInfo, "id" | "size"> {
   file: Blob
+  /** The server keeps it only until every device has said that it has it. */
+  ephemeral?: boolean
 }
 
 /**
@@ -94,7 +97,7 @@ let owner: Owner | null = null
 let opening: Promise<Vault> | null = null
 let urls = new Map<number, ShownUrl>()
 /** Files that only memory holds: for good in no-trace mode, else until they can be written. */
-const held = new Map<number, MediaFile & { write: boolean; onStored?: () => void }>()
+const held = new Map<number, MediaFile & { write: boolean }>()
 const loads = new Map<number, Promise<Blob>>()
 /** The latest write of each file. Who drops the file takes it from here, and a write that still runs stores nothing. */
 const writes = new Map<number, object>()
@@ -177,7 +180,7 @@ async function deleteBare(media: Store, id: number, mine: string | undefined): P
 async function seal(
   vault: Vault,
   id: number,
-  { file, chat, at, until, sent }: MediaFile,
+  { file, chat, at, until, sent, ephemeral }: MediaFile,
   onlyOverBare = false,
 ): Promise<boolean> {
   const write = {}
@@ -194,10 +197,9 @@ async function seal(
       await deleteBare(media, id, vault.id)
       return true
     })
-    if (stored) {
-      const waiting = held.get(id)
-      held.delete(id)
-      waiting?.onStored?.()
+    if (stored) held.delete(id)
+    if (stored && ephemeral && !forgetsSites) {
+      void api(`/api/messages/${id}/downloaded`, { method: "POST" }).catch(() => {})
     }
     return stored
   } finally {
@@ -234,17 +236,21 @@ export async function restoreMedia(id: number, item: MediaFile): Promise<boolean
   return seal(vault, id, item)
 }
 
-/** Never fails. Returns whether the file lies on the disk; otherwise memory holds it. */
+/**
+ * Never fails. Returns whether the file lies on the disk; otherwise memory holds it. `message`: of which it is the file, as
+ * it was sent or received.
+ */
 export async function storeMedia(
   id: number,
   file: Blob,
   mime: string,
   chat: number | null = null,
   at = Date.now(),
-  message: Partial<Pick<Message, "created_at" | "expires_at">> = {},
+  message: Partial<Pick<Message, "created_at" | "expires_at">> & Pick<FileMessage, "meta"> = {},
 ): Promise<boolean> {
   const [sent, until] = [message.created_at, message.expires_at].map((time) => parseServerTime(time)?.getTime())
-  const item = { file: file.type === mime ? file : new Blob([file], { type: mime }), chat, at, until, sent }
+  const { ephemeral } = message.meta ?? {}
+  const item = { file: file.type === mime ? file : new Blob([file], { type: mime }), chat, at, until, sent, ephemeral }
   try {
     const stored = await restoreMedia(id, item)
     if (stored && held.size) void writeHeld()
@@ -319,15 +325,7 @@ async function load(message: FileMessage, key: ChatKey | null, payload: FilePayl
   if (!url) throw new Error(GONE)
   if (!key) throw new Error("Ключ чата недоступен")
   const file = await openFile(key, await download(url), type)
-  if (!loads.has(id)) return file
-  const isStored = await storeMedia(id, file, type, chat, undefined, message)
-  if (meta?.ephemeral && !noTrace()) {
-    // The server may then delete its copy, so not before this device has one.
-    const confirm = () => void api(`/api/messages/${id}/downloaded`, { method: "POST" }).catch(() => {})
-    const waiting = held.get(id)
-    if (isStored) confirm()
-    else if (waiting) waiting.onStored = confirm
-  }
+  if (loads.has(id)) await storeMedia(id, file, type, chat, undefined, message)
   return file
 }
 
