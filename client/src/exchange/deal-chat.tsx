@@ -1,8 +1,7 @@
 import type { OrderMessageReply, P2PMessage, P2POrder, P2PRole } from "@contract/p2p.ts"
-import { useLayoutEffect, useRef } from "react"
 import { formatListTime } from "@/core/base/dates.ts"
 import { Icon } from "@/core/ui/kit.ts"
-import { TalkField, type TalkFieldProps, TalkMessage } from "@/services/shared/talk.tsx"
+import { TalkField, type TalkFieldProps, TalkList, TalkMessage } from "@/services/shared/talk.tsx"
 import css from "./deal-chat.module.css"
 import { isClosedDeal, needsModerator, senderName } from "./order-texts.ts"
 import { orderTimeMs } from "./shared/p2p-marks.ts"
@@ -30,30 +29,24 @@ const canWrite = (order: P2POrder) =>
 
 /** The chat of one deal: what a moderator reads when the two don't agree. */
 export function DealChat({ order, role, messages, onSent, filePath, sendPath, onInvite }: DealChatProps) {
-  const list = useRef<HTMLDivElement>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message is what it follows
-  useLayoutEffect(() => void list.current!.scrollTo(0, 0), [messages.length])
-
   return (
     <section className={`card ${css.chat}`} aria-label="Переписка по сделке">
-      <div ref={list} className={css.scroller}>
-        <div className={css.list}>
-          {messages.map((message) => (
-            <Message key={message.id} message={message} own={message.sender === role} path={filePath(message.id)} />
-          ))}
-          {onInvite && needsModerator(order, messages) && (
-            <div className={css.invite}>
-              <p>
-                Не получается договориться сами? Пригласите модератора — он прочитает всю переписку и поможет решить.
-              </p>
-              <button type="button" className="btn outline sm" onClick={onInvite}>
-                <Icon name="shield" size={16} />
-                Пригласить модератора
-              </button>
-            </div>
-          )}
-        </div>
-      </div>
+      <TalkList
+        messages={messages}
+        draw={(message) => (
+          <Message key={message.id} message={message} own={message.sender === role} path={filePath(message.id)} />
+        )}
+      >
+        {onInvite && needsModerator(order, messages) && (
+          <div className={css.invite}>
+            <p>Не получается договориться сами? Пригласите модератора — он прочитает всю переписку и поможет решить.</p>
+            <button type="button" className="btn outline sm" onClick={onInvite}>
+              <Icon name="shield" size={16} />
+              Пригласить модератора
+            </button>
+          </div>
+        )}
+      </TalkList>
       {canWrite(order) ? (
         <TalkField<OrderMessageReply>
           key={order.id}

@@ -9,7 +9,7 @@ import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Sheet, Waiting } from "@/core/ui/kit.ts"
 import { fmtVlm } from "@/wallet/shared/money.ts"
-import { TalkField, TalkMessage } from "../shared/talk.tsx"
+import { TalkField, TalkList, TalkMessage } from "../shared/talk.tsx"
 import css from "./deal.module.css"
 import bits from "./deal-bits.module.css"
 import { DealProgress, handleOf, OtherSide, StatusChip } from "./deal-bits.tsx"
@@ -191,24 +191,28 @@ function Talk({ deal, canWrite, onSent }: TalkProps) {
   return (
     <section className={css.talk}>
       <h4 className="section-h">Обсуждение сделки{status === "disputed" && " · видит арбитр"}</h4>
-      {messages.length === 0 && (
+      {messages.length === 0 ? (
         <p className="hint">
           Сообщений пока нет. Здесь можно зафиксировать договорённости и приложить скриншоты или PDF — в споре их увидит
           арбитр.
         </p>
-      )}
-      {messages.map(({ id: messageId, user, role, text, file, created_at }) => (
-        <TalkMessage
-          key={messageId}
-          own={user.id === myId}
-          author={role === "arbiter" ? "⚖️ арбитр" : handleOf(user)}
-          isJudge={role === "arbiter"}
-          text={text}
-          file={file}
-          path={`/api/deals/${id}/files/${messageId}`}
-          time={formatWhen(created_at)}
+      ) : (
+        <TalkList
+          messages={messages}
+          draw={({ id: messageId, user, role, text, file, created_at }) => (
+            <TalkMessage
+              key={messageId}
+              own={user.id === myId}
+              author={role === "arbiter" ? "⚖️ арбитр" : handleOf(user)}
+              isJudge={role === "arbiter"}
+              text={text}
+              file={file}
+              path={`/api/deals/${id}/files/${messageId}`}
+              time={formatWhen(created_at)}
+            />
+          )}
         />
-      ))}
+      )}
       {canWrite && (
         <TalkField<DealReply>
           json

@@ -1,9 +1,10 @@
 import type { DealFileRef } from "@contract/deals.ts"
-import { type KeyboardEvent, type ReactNode, useState } from "react"
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react"
 import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { shortFileName } from "@/core/media/file-name.ts"
 import { ApiError, type ApiOptions, api } from "@/core/net/api.ts"
 import { isAnswered, oneEffect } from "@/core/net/one-effect.ts"
@@ -41,6 +42,31 @@ export function TalkMessage({ own, author, isJudge, text, file, path, note, time
         {note && <i>{note}</i>}
         <time>{time}</time>
       </span>
+    </div>
+  )
+}
+
+interface ListProps<T> {
+  /** Oldest first. */
+  messages: T[]
+  draw: (message: T) => ReactNode
+  /** Below the newest message. */
+  children?: ReactNode
+}
+
+/** What was said: it opens at the newest message, and follows it. */
+export function TalkList<T>({ messages, draw, children }: ListProps<T>) {
+  const list = useRef<HTMLDivElement>(null)
+  const [shown, more] = useLongList(messages, true)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message is what it follows
+  useLayoutEffect(() => void list.current!.scrollTo(0, 0), [messages.length])
+  return (
+    <div ref={list} className={css.scroller}>
+      <div className={css.list}>
+        {more}
+        {shown.map(draw)}
+        {children}
+      </div>
     </div>
   )
 }
