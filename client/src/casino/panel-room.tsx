@@ -34,13 +34,15 @@ export function PanelRoom({ summary, page, onPage, children }: RoomProps) {
   const { balance, bonus: state, bank } = summary
   const bonus = state?.bonus
   useDismiss(LEVELS.screen, () => onPage("home"), page !== "home")
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top
+  /** How far each page was scrolled. */
+  const places = useRef(new Map<string, number>()).current
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top, or where the person left it
   useEffect(() => {
-    room.current?.scrollTo({ top: 0 })
+    room.current?.scrollTo({ top: places.get(page) ?? 0 })
     room.current?.querySelector("[aria-label='Казино'] [aria-current]")?.scrollIntoView({ block: "nearest" })
   }, [page])
   return (
-    <div ref={room} className={css.room}>
+    <div ref={room} className={css.room} onScroll={({ currentTarget }) => places.set(page, currentTarget.scrollTop)}>
       <header className={css.balance}>
         <div>
           <small>Баланс</small>

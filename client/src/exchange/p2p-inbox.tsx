@@ -1,5 +1,6 @@
-import type { P2PListing } from "@contract/p2p.ts"
-import { useState } from "react"
+import type { P2PListing, P2POverview } from "@contract/p2p.ts"
+import { Activity, useState } from "react"
+import type { Load } from "@/core/hooks/use-load.ts"
 import { Screen, Waiting } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
@@ -16,16 +17,36 @@ import { useOverview } from "./shared/use-overview.ts"
 
 /** The person's listing with its deals, opened from the chat list. */
 export function P2PInbox({ onBack }: { onBack: () => void }) {
-  const { data, error, reload, setData } = useOverview()
-  const { wallet } = useWallet()
-  const seen = useSeenMap()
+  const overview = useOverview()
+  const { reload } = overview
   const [deal, setDeal] = useState<number | null>(null)
-  const [isEditing, setEditing] = useState(false)
   const closeDeal = () => {
     setDeal(null)
     void reload()
   }
   useDismiss(LEVELS.screen, closeDeal, deal !== null)
+  return (
+    <>
+      {/* Kept: coming back, the person finds the place they left. */}
+      <Activity mode={deal === null ? "visible" : "hidden"}>
+        <OwnListing overview={overview} onOpenDeal={setDeal} onBack={onBack} />
+      </Activity>
+      {deal !== null && <DealSheet key={deal} id={deal} asScreen onClose={closeDeal} onChanged={() => void reload()} />}
+    </>
+  )
+}
+
+interface ListingProps {
+  overview: Load<P2POverview>
+  onOpenDeal: (id: number) => void
+  onBack: () => void
+}
+
+function OwnListing({ overview, onOpenDeal, onBack }: ListingProps) {
+  const { data, error, reload, setData } = overview
+  const { wallet } = useWallet()
+  const seen = useSeenMap()
+  const [isEditing, setEditing] = useState(false)
   useDismiss(LEVELS.screen, () => setEditing(false), isEditing)
 
   if (!data) {
@@ -34,9 +55,6 @@ export function P2PInbox({ onBack }: { onBack: () => void }) {
         <Waiting error={error} onRetry={reload} />
       </Screen>
     )
-  }
-  if (deal !== null) {
-    return <DealSheet key={deal} id={deal} asScreen onClose={closeDeal} onChanged={() => void reload()} />
   }
 
   const { listing, orders } = data
@@ -65,7 +83,7 @@ export function P2PInbox({ onBack }: { onBack: () => void }) {
   const deals = (
     <>
       <h2 className="section-h">Сделки</h2>
-      <P2PDealsList data={data} seen={seen} onlyDeals onOpenDeal={({ id }) => setDeal(id)} />
+      <P2PDealsList data={data} seen={seen} onlyDeals onOpenDeal={({ id }) => onOpenDeal(id)} />
     </>
   )
   if (!listing?.listed) {

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from "react"
+import { scrollerOf } from "./scroller-of.ts"
 import { watchNear } from "./use-nearby.ts"
 
 const STEP = 50
@@ -23,10 +24,4 @@ function More({ onNear }: { onNear: () => void }) {
     return watchNear(element, scrollerOf(element), NEAR_PX, (isNear) => isNear && onNear())
   }, [])
   return <span ref={mark} />
-}
-
-/** Null: the page itself scrolls. */
-function scrollerOf({ parentElement: box }: Element): Element | null {
-  if (!box || box === document.body) return null
-  return /auto|scroll/.test(getComputedStyle(box).overflow) ? box : scrollerOf(box)
 }
