@@ -133,6 +133,16 @@ export interface DealReply {
   deal: EscrowDeal
 }
 
+/** POST "/api/deals/<id>/resolve", by the arbiter. */
+export interface DealDecision {
+  /** To the seller, back to the buyer, or to both. */
+  action: "release" | "refund" | "split"
+  /** The seller's part, 0 to 100, of what is split. */
+  seller_pct?: number
+  /** Both sides read it. */
+  note?: string
+}
+
 /** GET "/api/deals/<id>/secret" */
 export interface DealSecretReply {
   secret: string

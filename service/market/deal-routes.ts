@@ -1,5 +1,6 @@
 import { dealFee } from "../../client/src/services/shared/deal-fee.ts"
 import type {
+  DealDecision,
   DealReply,
   DealReputationReply,
   DealRequest,
@@ -178,9 +179,10 @@ export function deals(app: Service) {
     const { deal, role, reply } = openDeal(call)
     if (role !== "arbiter") throw forbidden()
     const { action, seller_pct, note } = call.body
-    const decision = {
+    if (action !== "release" && action !== "refund" && action !== "split") throw badInput("Неизвестное решение")
+    const decision: Required<DealDecision> = {
       action,
-      sellerPct: Number(seller_pct ?? Number.NaN),
+      seller_pct: Number(seller_pct ?? Number.NaN),
       note: textOf(note, "обоснование", 2000, false),
     }
     resolve(app, deal, call.user.id, decision)

@@ -1,4 +1,4 @@
-import type { DealRole } from "../../contract/deals.ts"
+import type { DealDecision, DealRole } from "../../contract/deals.ts"
 import type { EscrowRecord } from "../../contract/message.ts"
 import { HOUR } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
@@ -242,22 +242,16 @@ export function dispute(app: Service, deal: DealRecord, role: DealRole, note: st
   tell(app, deal, role === "buyer" ? deal.seller_id : deal.buyer_id, text)
 }
 
-interface Decision {
-  action: unknown
-  /** Of a split. */
-  sellerPct: number
-  note: string
-}
-
-export function resolve(app: Service, deal: DealRecord, arbiterId: number, { action, sellerPct, note }: Decision) {
+export function resolve(app: Service, deal: DealRecord, arbiterId: number, decision: Required<DealDecision>) {
+  const { action, seller_pct, note } = decision
   if (deal.status !== "disputed") throw changed()
   const rest = restOf(deal)
   let toSeller = action === "release" ? rest : 0
   if (action === "split") {
     if (deal.released > 0) throw changed()
-    if (!(sellerPct >= 0 && sellerPct <= 100)) throw badInput("Неверная доля")
-    toSeller = Math.floor((rest * sellerPct) / 100)
-  } else if (action !== "release" && action !== "refund") throw badInput("Неизвестное решение")
+    if (!(seller_pct >= 0 && seller_pct <= 100)) throw badInput("Неверная доля")
+    toSeller = Math.floor((rest * seller_pct) / 100)
+  }
   deal.arbiter_id = arbiterId
   deal.resolution_note = note
   if (action !== "split") deal.lost_by = action === "release" ? "buyer" : "seller"

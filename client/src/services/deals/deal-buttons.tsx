@@ -1,4 +1,4 @@
-import type { EscrowDeal } from "@contract/deals.ts"
+import type { DealDecision, EscrowDeal } from "@contract/deals.ts"
 import { useState } from "react"
 import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { useJustChanged } from "@/core/hooks/use-just-changed.ts"
@@ -110,12 +110,12 @@ function Dispute({ id, act, onClose }: Pick<Props, "act"> & { id: number; onClos
   )
 }
 
-const DECISIONS = {
+type Action = DealDecision["action"]
+const DECISIONS: Record<Action, [label: string, text: string]> = {
   release: ["Выдать продавцу", "Средства (остаток) уйдут продавцу."],
   refund: ["Вернуть покупателю", "Средства (остаток) вернутся покупателю."],
   split: ["Разделить", "Разделить сумму между сторонами."],
-} as const
-type Action = keyof typeof DECISIONS
+}
 
 function Decision({ deal, busy, act }: Props) {
   const { id, released_amount } = deal
@@ -123,9 +123,13 @@ function Decision({ deal, busy, act }: Props) {
   const [percent, setPercent] = useState(50)
   const [note, setNote] = useDraft(`deal_decision_${id}`)
   const actions: Action[] = released_amount > 0 ? ["release", "refund"] : ["release", "refund", "split"]
-  const decide = async () => {
+  const decide = async (action: Action) => {
     setAction(null)
-    const body = { action, seller_pct: action === "split" ? percent : undefined, note: note.trim() || undefined }
+    const body: DealDecision = {
+      action,
+      seller_pct: action === "split" ? percent : undefined,
+      note: note.trim() || undefined,
+    }
     if (await act(`/api/deals/${id}/resolve`, body)) setNote("")
   }
   return (
@@ -141,7 +145,7 @@ function Decision({ deal, busy, act }: Props) {
           title="Решение арбитра"
           text={DECISIONS[action][1]}
           confirmLabel="Вынести решение"
-          onConfirm={() => void decide()}
+          onConfirm={() => void decide(action)}
           onCancel={() => setAction(null)}
         >
           {action === "split" && (
