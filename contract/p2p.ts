@@ -150,6 +150,8 @@ export interface P2PCasesReply {
 export interface CaseDecision {
   /** To the buyer, back to the seller, or half to each. */
   action: "release" | "cancel" | "split"
+  /** The order's frozen coins, as the moderator has seen them: of others by now the decision is refused. */
+  frozen: number
   /** Both sides read it. */
   note: string
   suspend_operator: boolean

@@ -299,15 +299,21 @@ function Verdict({ order, onChanged }: Pick<CaseProps, "order" | "onChanged">) {
   useEffect(() => () => void (isDone.current && setNote("")), [])
 
   const [send, busy] = useAction(async (path: string, body: object, done: string) => {
-    await once([path, body], (idemKey) =>
-      api(`/api/p2p/mod/orders/${order.id}/${path}`, { method: "POST", body, idemKey }),
-    )
+    try {
+      await once([path, body], (idemKey) =>
+        api(`/api/p2p/mod/orders/${order.id}/${path}`, { method: "POST", body, idemKey }),
+      )
+    } catch (error) {
+      // What was refused mostly stands otherwise by now.
+      void onChanged()
+      throw error
+    }
     isDone.current = true
     toast(done, "success")
     await onChanged()
   })
   const decideCase = async (action: CaseDecision["action"]) => {
-    const decision: CaseDecision = { action, note, suspend_operator, block_customer }
+    const decision: CaseDecision = { action, frozen: order.frozen, note, suspend_operator, block_customer }
     const question = { ...decisionQuestion(order, decision), until: gone() }
     if (await askConfirm(question)) await send("decide", decision, "Решение принято")
   }

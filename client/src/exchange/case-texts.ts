@@ -28,7 +28,7 @@ export function halvesOf({ kind, frozen }: Order): { buyer: number; seller: numb
 }
 
 /** What a moderator confirms before the coins move. */
-export function decisionQuestion(order: Order, decision: Omit<CaseDecision, "note">): ConfirmQuestion {
+export function decisionQuestion(order: Order, decision: Omit<CaseDecision, "note" | "frozen">): ConfirmQuestion {
   const coins = fmtCoin(atStake(order))
   const halves = halvesOf(order)
   const [title, text] = {
