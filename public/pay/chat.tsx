@@ -1,7 +1,7 @@
 /** @jsxImportSource hono/jsx/dom */
 
 import { useLayoutEffect, useRef, useState } from "hono/jsx/dom"
-import { isClosedDeal, needsModerator } from "../../client/src/exchange/order-texts.ts"
+import { isClosedOrder, needsModerator } from "../../client/src/exchange/order-texts.ts"
 import type { P2PMessage } from "../../contract/p2p.ts"
 import { ask, download, viewPicture } from "./dialogs.tsx"
 import { act, change, drop, msUntil, type Outgoing, say, send, state } from "./order.ts"
@@ -205,7 +205,7 @@ export function Chat() {
           </button>
         </div>
       )}
-      {(!isClosedDeal(order) || msUntil(order.appeal_until) > 0) && <Field />}
+      {(!isClosedOrder(order) || msUntil(order.appeal_until) > 0) && <Field />}
     </section>
   )
 }

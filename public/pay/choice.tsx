@@ -1,6 +1,6 @@
 /** @jsxImportSource hono/jsx/dom */
 
-import { waysToPay } from "../../client/src/exchange/order-texts.ts"
+import { sellerFigures, waysToPay } from "../../client/src/exchange/order-texts.ts"
 import { fmtRubExact } from "../../client/src/wallet/shared/money.ts"
 import type { PayOperator } from "../../contract/pay.ts"
 import { initial } from "./formats.ts"
@@ -10,14 +10,7 @@ import { TextField } from "./text-field.tsx"
 import { clearText, texts } from "./texts.ts"
 
 function Recipient({ operator }: { operator: PayOperator }) {
-  const { user, stats, total_rub, percent, banks } = operator
-  const { deals = 0, success_pct, avg_confirm_min, disputes_lost } = stats
-  const facts = [
-    `${deals} сделок`,
-    success_pct !== undefined && `${success_pct}% успешных`,
-    avg_confirm_min !== undefined && `~${avg_confirm_min} мин`,
-    disputes_lost ? `проиграно споров: ${disputes_lost}` : "",
-  ]
+  const { user, total_rub, percent, banks } = operator
   return (
     <button type="button" class="recipient" onClick={() => pick(operator)}>
       <span class="initial" aria-hidden="true">
@@ -27,7 +20,7 @@ function Recipient({ operator }: { operator: PayOperator }) {
         <b>
           @{user.username} {operator.new && <i class="chip">новый</i>}
         </b>
-        <small>{facts.filter(Boolean).join(" · ")}</small>
+        <small>{sellerFigures(operator)}</small>
         <small>{waysToPay(banks)}</small>
       </span>
       <span class="price">

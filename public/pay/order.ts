@@ -1,4 +1,4 @@
-import { isActiveDeal } from "../../client/src/exchange/order-texts.ts"
+import { isActiveOrder } from "../../client/src/exchange/order-texts.ts"
 import type { OrderMessageReply, P2PMessage } from "../../contract/p2p.ts"
 import type { PayAccept, PayOperator, PayReply, PayStatusMessage, PayView } from "../../contract/pay.ts"
 import { device } from "./memory.ts"
@@ -85,7 +85,7 @@ function untilNext(): number | null {
   const { status, expires_at } = state.view.order
   if (isRunning() && msUntil(expires_at) <= 4000) return 1000
   if (status === "created") return 8000
-  return isActiveDeal(state.view.order) ? 4000 : 20_000
+  return isActiveOrder(state.view.order) ? 4000 : 20_000
 }
 
 let timer: ReturnType<typeof setTimeout> | undefined

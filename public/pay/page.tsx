@@ -1,7 +1,7 @@
 /** @jsxImportSource hono/jsx/dom */
 
 import { render, useLayoutEffect, useState } from "hono/jsx/dom"
-import { isActiveDeal } from "../../client/src/exchange/order-texts.ts"
+import { isActiveOrder } from "../../client/src/exchange/order-texts.ts"
 import { fmtRubExact } from "../../client/src/wallet/shared/money.ts"
 import type { PayOrder } from "../../contract/pay.ts"
 import { Chat } from "./chat.tsx"
@@ -184,7 +184,7 @@ function Content() {
       )}
       <Amount order={order} />
       <Panel order={order} />
-      {code && isActiveDeal(order) && (
+      {code && isActiveOrder(order) && (
         <section class="card code">
           <p>Если продолжите оплату на другом устройстве, введите там код</p>
           <strong>{code}</strong>

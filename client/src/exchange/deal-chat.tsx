@@ -3,7 +3,7 @@ import { formatListTime } from "@/core/base/dates.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { TalkField, type TalkFieldProps, TalkList, TalkMessage } from "@/services/shared/talk.tsx"
 import css from "./deal-chat.module.css"
-import { isClosedDeal, needsModerator, senderName } from "./order-texts.ts"
+import { isClosedOrder, needsModerator, senderName } from "./order-texts.ts"
 import { orderTimeMs } from "./shared/p2p-marks.ts"
 
 export interface DealChatProps {
@@ -25,7 +25,7 @@ const ATTACH: Record<P2PRole, TalkFieldProps<never>["attach"]> = {
 }
 
 const canWrite = (order: P2POrder) =>
-  Boolean(order.can.chat) && (!isClosedDeal(order) || orderTimeMs(order.appeal_until) > orderTimeMs(order.now))
+  Boolean(order.can.chat) && (!isClosedOrder(order) || orderTimeMs(order.appeal_until) > orderTimeMs(order.now))
 
 /** The chat of one deal: what a moderator reads when the two don't agree. */
 export function DealChat({ order, role, messages, onSent, filePath, sendPath, onInvite }: DealChatProps) {

@@ -17,8 +17,8 @@ import { inviteModerator, OrderButtons, useOrderActions } from "./order-actions.
 import {
   amountToCopy,
   creditedCoins,
-  isActiveDeal,
-  isClosedDeal,
+  isActiveOrder,
+  isClosedOrder,
   isModerated,
   requisitesTitle,
   requisitesToCopy,
@@ -177,9 +177,9 @@ function Deal({ order, role, messages, onReply, onMessage, onChanged }: DealProp
         ) : (
           text && <p>{text}</p>
         )}
-        {order.resolution_note && isClosedDeal(order) && <p>{order.resolution_note}</p>}
+        {order.resolution_note && isClosedOrder(order) && <p>{order.resolution_note}</p>}
       </section>
-      {role === "customer" && isActiveDeal(order) && order.requisites && (
+      {role === "customer" && isActiveOrder(order) && order.requisites && (
         <Requisites order={order} isWaiting={status === "awaiting_payment" && !isPressed && !isModerated(order)} />
       )}
       {!isPressed && <OrderButtons order={order} role={role} actions={actions} />}

@@ -4,7 +4,7 @@ import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { Empty, Icon } from "@/core/ui/kit.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import { DealLine } from "./deal-line.tsx"
-import { isActiveDeal, lastMessagePreview } from "./order-texts.ts"
+import { isActiveOrder, lastMessagePreview } from "./order-texts.ts"
 import { isDealUnseen, markDealSeen, orderTimeMs, type SeenMap } from "./shared/p2p-marks.ts"
 import { StateChip } from "./state-chip.tsx"
 
@@ -23,7 +23,7 @@ interface Item {
 }
 
 const lastTime = ({ last_message, updated_at }: P2POrder) => last_message?.at ?? updated_at
-const rank = (order: P2POrder) => (isActiveDeal(order) ? 2 : order.status === "created" ? 1 : 0)
+const rank = (order: P2POrder) => (isActiveOrder(order) ? 2 : order.status === "created" ? 1 : 0)
 
 /** What waits for somebody first, then by the last thing that happened. */
 export function sortedDeals({ orders, buys }: Pick<P2POverview, "orders" | "buys">, onlyDeals = false): Item[] {

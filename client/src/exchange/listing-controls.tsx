@@ -4,7 +4,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useGone } from "@/core/hooks/use-gone.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm, Toggle, useToast } from "@/core/ui/kit.ts"
-import { isActiveDeal } from "./order-texts.ts"
+import { isActiveOrder } from "./order-texts.ts"
 
 /** Whoever shows the listing loads it again, also after a failure: it may have been changed although no answer came. */
 export async function changeListing(path: string, body?: object, idemKey?: string): Promise<P2PListing> {
@@ -45,7 +45,7 @@ interface CloseProps {
 export function CloseListing({ orders, disabled, onClosed }: CloseProps) {
   const toast = useToast()
   const gone = useGone()
-  const active = orders.filter(isActiveDeal).length
+  const active = orders.filter(isActiveOrder).length
   const [close, busy] = useAction(async () => {
     const question = {
       title: "Снять объявление?",

@@ -22,7 +22,7 @@ import {
   type MethodFields,
   requestOf,
 } from "./listing-form.ts"
-import { isActiveDeal } from "./order-texts.ts"
+import { isActiveOrder } from "./order-texts.ts"
 
 interface Props {
   data: P2POverview
@@ -102,7 +102,7 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
           <CloseListing orders={data.orders} disabled={saving} onClosed={closed} />
           <p>
             Заморожено {fmtVlm(listing.listing_hold)} {COIN}. Свободно на балансе {fmtVlm(listing.balance)}.{" "}
-            {data.orders.some(isActiveDeal)
+            {data.orders.some(isActiveOrder)
               ? "Сначала завершите сделки и споры — тогда остаток вернётся на баланс."
               : "Остаток сразу вернётся на баланс."}
           </p>

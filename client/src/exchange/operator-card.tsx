@@ -3,25 +3,13 @@ import { Avatar } from "@/core/ui/kit.ts"
 import { fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 import row from "./list-row.module.css"
 import css from "./operator-card.module.css"
-import { waysToPay } from "./order-texts.ts"
+import { sellerFigures, waysToPay } from "./order-texts.ts"
 
 interface Props {
   op: OperatorOffer
   onPick: () => void
   /** Roubles for the whole sum. */
   total?: number
-}
-
-function statsLine({ stats }: OperatorOffer): string {
-  const { deals = 0, success_pct, avg_confirm_min, disputes_lost = 0 } = stats
-  return [
-    `${deals} сделок`,
-    success_pct !== undefined && ` · ${success_pct}% успешных`,
-    avg_confirm_min !== undefined && ` · ~${avg_confirm_min} мин`,
-    disputes_lost > 0 && ` · проиграно споров: ${disputes_lost}`,
-  ]
-    .filter(Boolean)
-    .join("")
 }
 
 /** One seller in a list of them. */
@@ -36,7 +24,7 @@ export function OperatorCard({ op, onPick, total }: Props) {
           <b>@{op.user.username}</b>
           {op.new && <span className="chip">новый</span>}
         </span>
-        <span>{statsLine(op)}</span>
+        <span>{sellerFigures(op)}</span>
         <span>{waysToPay(op.banks)}</span>
       </span>
       <span className={css.price}>

@@ -1,4 +1,13 @@
-import type { OrderCan, P2PMessage, P2POrder, P2PRole, P2PSender, P2PStatus, PayRequisites } from "@contract/p2p.ts"
+import type {
+  OperatorOffer,
+  OrderCan,
+  P2PMessage,
+  P2POrder,
+  P2PRole,
+  P2PSender,
+  P2PStatus,
+  PayRequisites,
+} from "@contract/p2p.ts"
 import { capitalized } from "@/core/base/format.ts"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
 
@@ -25,14 +34,14 @@ export const stateLabel = (status: P2PStatus): StateLabel =>
   (P2P_STATE_LABELS as Partial<typeof P2P_STATE_LABELS>)[status] ?? { label: status, color: "" }
 
 /** Money is under way. */
-export const isActiveDeal = ({ status }: Pick<P2POrder, "status">) =>
+export const isActiveOrder = ({ status }: Pick<P2POrder, "status">) =>
   status === "awaiting_payment" || status === "paid" || status === "disputed"
 
 /** A moderator decides: no deadline runs, and nobody is asked for money. */
 export const isModerated = (order: Pick<P2POrder, "status" | "mod_invited">) =>
-  order.status === "disputed" || (order.mod_invited === true && isActiveDeal(order))
+  order.status === "disputed" || (order.mod_invited === true && isActiveOrder(order))
 
-export const isClosedDeal = ({ status }: Pick<P2POrder, "status">) =>
+export const isClosedOrder = ({ status }: Pick<P2POrder, "status">) =>
   status === "completed" || status === "cancelled" || status === "expired"
 
 export const creditedCoins = ({ payout_amount, amount_usdt }: P2POrder) => payout_amount ?? amount_usdt
@@ -115,6 +124,18 @@ export function lastMessagePreview({ last_message: last, status }: P2POrder): st
 export function requisitesTitle({ type, bank, holder }: PayRequisites): string {
   const way = type === "text" ? bank || "Реквизиты" : type === "sbp" ? "По СБП" : "На карту"
   return [way, type === "sbp" && bank, holder].filter(Boolean).join(" · ")
+}
+
+/** "12 сделок · 100% успешных · ~4 мин" */
+export function sellerFigures({ stats }: Pick<OperatorOffer, "stats">): string {
+  const { deals = 0, success_pct, avg_confirm_min, disputes_lost = 0 } = stats
+  const figures = [
+    `${deals} сделок`,
+    success_pct !== undefined && `${success_pct}% успешных`,
+    avg_confirm_min !== undefined && `~${avg_confirm_min} мин`,
+    disputes_lost > 0 && `проиграно споров: ${disputes_lost}`,
+  ]
+  return figures.filter(Boolean).join(" · ")
 }
 
 /** "Сбер, СБП · Т-Банк, Карта" */

@@ -14,7 +14,7 @@ import { DealSheet } from "./deal-sheet.tsx"
 import { P2PDealsList } from "./deals-list.tsx"
 import { P2PListingEditor } from "./listing-editor.tsx"
 import { limitsOf } from "./listing-form.ts"
-import { isActiveDeal } from "./order-texts.ts"
+import { isActiveOrder } from "./order-texts.ts"
 import css from "./p2p-desk.module.css"
 import { isDealUnseen, useSeenMap } from "./shared/p2p-marks.ts"
 import { useOverview } from "./shared/use-overview.ts"
@@ -64,7 +64,7 @@ export function P2PDesk({ wallet, onChanged, initialTab = "buy", initialDeal = n
   useDismiss(LEVELS.screen, closeDeal, deal !== null)
   useDismiss(LEVELS.screen, closeAd, isAdOpen)
 
-  const made = lostAfter && data?.buys.find((order) => isActiveDeal(order) && !lostAfter.includes(order.id))
+  const made = lostAfter && data?.buys.find((order) => isActiveOrder(order) && !lostAfter.includes(order.id))
   // It was made all the same: whoever picked another seller now would pay twice.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each such deal
   useEffect(() => {
@@ -95,7 +95,7 @@ export function P2PDesk({ wallet, onChanged, initialTab = "buy", initialDeal = n
   }
   const editor = <P2PListingEditor data={data} wallet={wallet} onSaved={saved} />
   const deals = [...data.orders, ...data.buys]
-  const active = deals.filter(isActiveDeal).length
+  const active = deals.filter(isActiveOrder).length
   const unseen = deals.filter((order) => isDealUnseen(order, seen)).length
   const { max_deal_rub, pay_window_min } = limitsOf(data.stats)
   const dealsLabel =

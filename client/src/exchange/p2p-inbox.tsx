@@ -10,7 +10,7 @@ import { DealSheet } from "./deal-sheet.tsx"
 import { P2PDealsList } from "./deals-list.tsx"
 import { CloseListing, OnlineSwitch } from "./listing-controls.tsx"
 import { P2PListingEditor } from "./listing-editor.tsx"
-import { isActiveDeal } from "./order-texts.ts"
+import { isActiveOrder } from "./order-texts.ts"
 import css from "./p2p-inbox.module.css"
 import { useSeenMap } from "./shared/p2p-marks.ts"
 import { useOverview } from "./shared/use-overview.ts"
@@ -119,7 +119,7 @@ function OwnListing({ overview, onOpenDeal, onBack }: ListingProps) {
           </b>
           <span className="hint">
             На балансе {fmtVlm(listing.balance)}.{" "}
-            {orders.some(isActiveDeal)
+            {orders.some(isActiveOrder)
               ? "Сначала завершите сделки и споры."
               : "После снятия остаток сразу вернётся на баланс."}
           </span>
