@@ -31,7 +31,7 @@ export function remember(key: string, value: string | null): void {
   } catch {}
   try {
     const age = value === null ? 0 : MONTH
-    const fields = `Path=/${segments.join("/")}; Max-Age=${age}; Secure; SameSite=None; Partitioned`
+    const fields = `Path=/pay/${segments.at(-1)}; Max-Age=${age}; Secure; SameSite=None; Partitioned`
     // biome-ignore lint/suspicious/noDocumentCookie: not every browser has the other interface
     document.cookie = `${encodeURIComponent(name)}=${encodeURIComponent(value ?? "")}; ${fields}`
   } catch {}
@@ -43,5 +43,11 @@ function newToken(): string {
 }
 
 /** Ties the order to this browser. */
-export const device = recall("dev") ?? newToken()
-remember("dev", device)
+export let device = recall("dev") ?? newToken()
+
+/** For an order that exists: any web page can lead here with any address, and would fill the storage. */
+export function keepDevice(): void {
+  // Another tab may have been the first.
+  device = recall("dev") ?? device
+  remember("dev", device)
+}

@@ -1,7 +1,7 @@
 import { isActiveOrder } from "../../client/src/exchange/order-texts.ts"
 import type { OrderMessageReply, P2PMessage } from "../../contract/p2p.ts"
 import type { PayAccept, PayOperator, PayReply, PayStatusMessage, PayView } from "../../contract/pay.ts"
-import { device } from "./memory.ts"
+import { device, keepDevice } from "./memory.ts"
 import { forget, forgetActions, get, newKey, post, postForm, Refusal, waitsForAnswer } from "./requests.ts"
 import { clearText, keepText, texts } from "./texts.ts"
 
@@ -103,6 +103,7 @@ export async function load(): Promise<void> {
   const mine = ++edition
   try {
     const view = await get<PayView>("")
+    if (!state.view) keepDevice()
     if (mine !== edition) return
     if (state.view && state.view.order.status !== view.order.status) {
       forgetActions()

@@ -95,6 +95,8 @@ const ACTIONS: Partial<Record<OrderAction, (app: Service, order: OrderRecord, by
   },
   dispute: openDispute,
   admit(app, order) {
+    // The payment page lies in a frame of the shop's, which can have its customer press this unseen.
+    if (order.kind === "proc") order.late_until = app.clock.stamp(RULES.p2p.late_hours * HOUR)
     close(app, order, "cancelled", "Покупатель сообщил, что не переводил деньги. Сделка отменена.")
     notify(app, order.seller_id, order, `Сделка #${order.id} отменена: покупатель не платил`)
   },

@@ -111,6 +111,8 @@ test("a customer can take the payment back at once, or calls a moderator who pay
   await wrong.customer.post("/paid")
   expect((await wrong.customer.post("/admit")).order.status).toBe("cancelled")
   expect(VLM(wrong.recipient.id)).toBe(50)
+  // It may have been the shop's doing.
+  expect((await wrong.customer.post("/dispute")).order).toMatchObject({ status: "disputed", can: { admit: true } })
 
   const { recipient, customer, agreement, dealId } = await start()
   await customer.post("/accept", agreement)

@@ -101,6 +101,10 @@ test("in a shop's frame without storage a customer pays over a line that fails a
 
   // On the phone it goes on with the code.
   const phone = await (await browser.newContext()).newPage()
+  // Any web page can lead to any such address: without an order nothing stays behind.
+  await phone.goto("/pay/1a2b")
+  await expect(phone.getByText("Заказ не найден")).toBeVisible()
+  expect(await phone.evaluate(() => Object.keys(localStorage).join() + document.cookie)).toBe("")
   await phone.goto(address.pathname)
   await phone.getByPlaceholder("Код").fill(code)
   await phone.getByRole("button", { name: "Продолжить" }).click()
