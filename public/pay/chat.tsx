@@ -1,6 +1,7 @@
 /** @jsxImportSource hono/jsx/dom */
 
 import { useLayoutEffect, useRef, useState } from "hono/jsx/dom"
+import { nameByKind } from "../../client/src/core/media/file-name.ts"
 import { isClosedOrder, needsModerator } from "../../client/src/exchange/order-texts.ts"
 import type { P2PMessage } from "../../contract/p2p.ts"
 import { ask, download, viewPicture } from "./dialogs.tsx"
@@ -85,7 +86,8 @@ const SENDERS: Partial<Record<P2PMessage["sender"], string>> = {
 }
 
 function Message(message: P2PMessage) {
-  const { sender, text, file, kind } = message
+  const { sender, text, kind } = message
+  const file = message.file && { ...message.file, name: nameByKind(message.file.name, message.file.mime) }
   const label = SENDERS[sender]
   return (
     <li class={sender}>

@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto"
+import { nameByKind } from "../../client/src/core/media/file-name.ts"
 import { badInput, Failure } from "./failure.ts"
 import { keepFile } from "./files.ts"
 import type { State } from "./state.ts"
@@ -33,7 +34,7 @@ export async function keepAttachment(state: State, file: File) {
   const bytes = new Uint8Array(await file.arrayBuffer())
   const mime = kindOf(bytes)
   return {
-    file: { name: file.name.slice(-100), mime, size: file.size },
+    file: { name: nameByKind(file.name.slice(-100), mime), mime, size: file.size },
     stored: keepFile(state, bytes),
     hash: createHash("sha256").update(bytes).digest("base64url"),
   }

@@ -197,11 +197,12 @@ test("receipts are pictures or PDF, whatever they are called, and only the two s
   await expect(send(buyer, "<svg onload=alert(1)>")).rejects.toMatchObject({ code: "BAD_INPUT" })
   const { message } = await send(buyer, "\x89PNG\r\n\x1a\n…", { receipt: "1", text: "Вот" })
   expect(message).toMatchObject({ kind: "receipt", text: "Вот", sender: "customer", file: { mime: "image/png" } })
-  expect((await send(seller, "%PDF-1.4")).message).toMatchObject({ kind: "statement" })
+  // Saved as what it is called it could run.
+  expect((await send(seller, "%PDF-1.4")).message).toMatchObject({ kind: "statement", file: { name: "чек.png.pdf" } })
   const path = `/api/p2p/orders/${id}/files/${message.id}`
   expect((await seller.request("GET", path)).status).toBe(200)
   expect((await newcomer("stranger").request("GET", path)).status).toBe(404)
-  expect((await overview(seller)).orders[0]?.last_message).toMatchObject({ text: "чек.png", mine: true })
+  expect((await overview(seller)).orders[0]?.last_message).toMatchObject({ text: "чек.png.pdf", mine: true })
 })
 
 const decide = (who: Person, id: number, path: string, body = {}) =>

@@ -1,7 +1,7 @@
 import type { DealFileRef } from "@contract/deals.ts"
 import { useState } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
-import { shortFileName } from "@/core/media/file-name.ts"
+import { nameByKind, shortFileName } from "@/core/media/file-name.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import css from "./attachment-preview.module.css"
 import { dealFileCache, fetchDealFile, isPdfFile } from "./deal-files.ts"
@@ -24,7 +24,8 @@ function Preview({ path, file }: Props) {
   const [isOpen, setOpen] = useState(false)
   /** A picture that this device can't show. */
   const [isUnknown, setUnknown] = useState(false)
-  const { name, mime = "", size } = file
+  const { mime = "", size } = file
+  const name = nameByKind(file.name ?? "", mime)
   const loaded = dealFileCache.get(path) ?? load.data
   const isPicture = mime.startsWith("image/")
 
@@ -50,14 +51,14 @@ function Preview({ path, file }: Props) {
             <Icon name="file" size={20} />
           </span>
           <span className={css.about}>
-            <b title={name}>{shortFileName(name ?? "") || "Файл"}</b>
+            <b title={name}>{shortFileName(name) || "Файл"}</b>
             <span>{sub}</span>
           </span>
         </button>
       )}
       {isOpen && (
         <FileViewer
-          file={{ ...loaded, name: name ?? "", mime: isUnknown ? "application/octet-stream" : mime, size }}
+          file={{ ...loaded, name, mime: isUnknown ? "application/octet-stream" : mime, size }}
           onClose={() => setOpen(false)}
         />
       )}
