@@ -24,6 +24,9 @@ function Example({ onPress = () => {} }: { onPress?: () => void }) {
         <button type="button" onClick={onPress}>
           Строка
         </button>
+        <div style={{ display: "flex", flexDirection: "column-reverse", height: 40, overflow: "auto" }}>
+          <div style={{ flex: "none", height: 80 }}>Разговор</div>
+        </div>
         <div style={{ height: 2000 }}>Длинный текст</div>
       </Sheet>
     </>
@@ -45,7 +48,7 @@ test.each([
   await expect.poll(() => sheet() !== null).toBe(open)
 })
 
-test("a pull presses nothing and can be taken back; scrolled text and inputs never pull", async () => {
+test("a pull presses nothing and can be taken back; scrolled text, chats and inputs never pull", async () => {
   const onPress = vi.fn()
   const screen = await render(<Example onPress={onPress} />)
   const row = screen.getByText("Строка").element() as HTMLElement
@@ -60,15 +63,16 @@ test("a pull presses nothing and can be taken back; scrolled text and inputs nev
   row.click()
   expect(onPress).toHaveBeenCalledOnce()
 
-  const typing = fingers(screen.getByLabelText("Имя").element())
-  typing.down(0)
-  typing.move(200)
-  typing.up(200)
+  const pull = (element: Element) => {
+    const hand = fingers(element)
+    hand.down(0)
+    hand.move(200)
+    hand.up(200)
+  }
+  pull(screen.getByLabelText("Имя").element())
+  pull(screen.getByText("Разговор").element())
   document.querySelector(".sheet-body")!.scrollTop = 50
-  const reading = fingers(screen.getByText("Длинный текст").element())
-  reading.down(0)
-  reading.move(200)
-  reading.up(200)
+  pull(screen.getByText("Длинный текст").element())
   await sleep(30)
   expect(sheet()).not.toBeNull()
 })

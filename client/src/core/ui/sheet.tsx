@@ -31,6 +31,12 @@ const CLOSE_AT = 72
 /** Content scrolled by less still counts as being at its top. */
 const AT_TOP = 2
 
+/** What is left above. A list that stands at its end, as a chat does, counts from there. */
+const above = (box: Element) =>
+  getComputedStyle(box).flexDirection === "column-reverse"
+    ? box.scrollHeight - box.clientHeight + box.scrollTop
+    : box.scrollTop
+
 function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProps, "open">) {
   const classes = className?.split(" ") ?? []
   const own = classes.includes("over-call")
@@ -69,7 +75,7 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
     // The body, or a list of its own within it.
     const scrolled = () => {
       for (let box: Element | null = target; box && box !== sheet.current; box = box.parentElement) {
-        if (box.scrollTop > AT_TOP) return true
+        if (above(box) > AT_TOP) return true
       }
       return false
     }
