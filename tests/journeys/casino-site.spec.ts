@@ -71,6 +71,7 @@ test("a friend's promo code leads to a wheel, games and a payout; the next one o
   await button(page, "Основной · 100").click()
   const slot = page.getByRole("link", { name: /Фруктовый праздник/ }).first()
   await slot.click()
+  await expect(page.locator("iframe")).toHaveCSS("width", "390px")
   await game.getByRole("textbox").fill("150")
   // A click may come before the browser knows that a frame of another process lies there.
   await spin.press("Enter")

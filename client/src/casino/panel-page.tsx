@@ -18,7 +18,7 @@ import { CasinoContext, useCasino } from "./context.tsx"
 import { isGameFilter } from "./games.ts"
 import { CasinoHome, PromoPage } from "./home/casino-home.tsx"
 import css from "./panel.module.css"
-import type { PlayMode } from "./play-rules.ts"
+import type { ChooseSlot, PlayMode } from "./play-rules.ts"
 import { LeaderboardPage } from "./rating/rating.tsx"
 import { VipPage } from "./status/status.tsx"
 import type { CasinoData } from "./use-casino-data.ts"
@@ -30,8 +30,7 @@ interface Props {
   sub: string
   data: CasinoData
   play: Play
-  /** Leads to the slots, to play there with the bonus. */
-  onChooseSlot: () => void
+  onChooseSlot: ChooseSlot
 }
 
 /** The page that the player is on. */

@@ -12,6 +12,7 @@ import { ConsentSheet } from "./legal/consent-sheet.tsx"
 import css from "./panel.module.css"
 import { PanelPage } from "./panel-page.tsx"
 import { PanelRoom } from "./panel-room.tsx"
+import type { ChooseSlot } from "./play-rules.ts"
 import { type CasinoData, useCasinoData } from "./use-casino-data.ts"
 import { usePlay } from "./use-play.tsx"
 
@@ -88,8 +89,8 @@ function Casino({ page: shownPage, sub = "", data }: CasinoProps) {
     else if (next === "support") void askSupport()
     else setRoute([next, sub])
   }
-  const chooseSlot = () => {
-    play.setPurse("bonus")
+  const chooseSlot: ChooseSlot = (purse) => {
+    play.setPurse(purse)
     if (isEmbedded) setRoute(["slots", ""])
     else location.hash = "#/slots"
   }

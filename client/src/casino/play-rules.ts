@@ -4,6 +4,8 @@ import { COIN, fmtVlm, lackingOf } from "@/wallet/shared/money.ts"
 import { isSlot } from "./games.ts"
 
 export type PlayMode = "real" | "bonus"
+/** Leads to the slots, to play there with one's own money or with the bonus. */
+export type ChooseSlot = (purse: PlayMode) => void
 
 /** What a press on a game leads to. */
 export interface PlayVerdict {

@@ -7,6 +7,7 @@ import { fmtVlm } from "@/wallet/shared/money.ts"
 import { toneStyle } from "../catalog/catalog-pages.tsx"
 import { SectionHead } from "../catalog/section-head.tsx"
 import { fmtCasinoVlm, useCasino } from "../context.tsx"
+import type { ChooseSlot, PlayMode } from "../play-rules.ts"
 import { statusOf, wholePercent } from "../status/levels.ts"
 import { Bar } from "../status/status.tsx"
 import css from "./bonus.module.css"
@@ -89,12 +90,12 @@ export function BonusCard({ kicker, title, share, rows, note, expires, onPlay, o
 
 interface CardsProps {
   b: CasinoBonusState | null
-  onChooseSlot: () => void
+  onChooseSlot: ChooseSlot
   onChanged: () => void
   title?: string
 }
 
-type Card = Omit<BonusCardProps, "onPlay" | "onCancel"> & { id: number; plays: boolean; lost: string }
+type Card = Omit<BonusCardProps, "onPlay" | "onCancel"> & { id: number; plays?: PlayMode; lost: string }
 
 /** The cards of all bonuses that still run or wait. */
 export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: CasinoBonusState): Card[] {
@@ -107,7 +108,7 @@ export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: Casi
       kicker: "Фриспины",
       title: bonus.title,
       expires: bonus.expires_at,
-      plays: true,
+      plays: "bonus",
       share: played / Math.max(1, spins_total),
       rows: [
         ["Сыграно", `${played} из ${spins_total}`],
@@ -126,7 +127,7 @@ export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: Casi
       id: bonus.id,
       title: bonus.title,
       expires: bonus.expires_at,
-      plays: bonus.status === "active",
+      plays: bonus.status === "active" ? "bonus" : undefined,
       kicker: spins_left > 0 ? "Фриспины" : `Отыгрыш ×${times || ""}`,
       share: wager_need > 0 ? wagered / wager_need : undefined,
       rows: [
@@ -151,7 +152,7 @@ export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: Casi
       id: aside.id,
       title: aside.title,
       expires: aside.expires_at,
-      plays: true,
+      plays: "real",
       kicker: `Выигрыш фриспинов · ×${aside.wager_x}`,
       share: need > 0 ? done / need : 0,
       rows: [
@@ -169,7 +170,6 @@ export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: Casi
       id,
       title,
       kicker: "В очереди",
-      plays: false,
       lost: "Бонус в очереди не начнётся.",
       rows: [
         ["Бонус", fmtCasinoVlm(cash)],
@@ -184,7 +184,7 @@ export function bonusCardsOf({ bonus, aside, queued = [], terms, welcome }: Casi
 export const ActiveBonusCards = ({ b, ...rest }: CardsProps) => b && <Cards b={b} {...rest} />
 
 function Cards({ b, onChooseSlot, onChanged, title = "Активные бонусы" }: CardsProps & { b: CasinoBonusState }) {
-  const cancelBonus = useCancelBonus(onChanged)
+  const cancelBonus = useCancelBonus(b, onChanged)
   const cards = bonusCardsOf(b)
   return (
     <section>
@@ -199,7 +199,7 @@ function Cards({ b, onChooseSlot, onChanged, title = "Активные бону�
           <BonusCard
             key={id}
             {...card}
-            onPlay={plays ? onChooseSlot : undefined}
+            onPlay={plays && (() => onChooseSlot(plays))}
             onCancel={() => void cancelBonus(id, lost)}
           />
         ))}

@@ -9,6 +9,7 @@ import { Sheet, useToast } from "@/core/ui/kit.ts"
 import { Figures } from "@/wallet/shared/figures.tsx"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
 import { isSlot } from "../games.ts"
+import type { ChooseSlot } from "../play-rules.ts"
 import { Bar } from "../status/status.tsx"
 import css from "./bonus.module.css"
 import { CasinoPromoEntry } from "./casino-promo-entry.tsx"
@@ -20,7 +21,7 @@ export interface BonusPanelProps {
   games: CasinoGame[]
   userId: number | undefined
   onPlay: (game: CasinoGame) => void
-  onChooseSlot: () => void
+  onChooseSlot: ChooseSlot
   onChanged: () => void
   /** Shows only the offers that can still be taken. */
   offersOnly?: boolean
@@ -35,7 +36,7 @@ function Panel(props: BonusPanelProps & { b: CasinoBonusState }) {
   const { bonus, aside, queued = [], welcome, wheel } = b
   const toast = useToast()
   const once = useOneEffect()
-  const cancelBonus = useCancelBonus(onChanged)
+  const cancelBonus = useCancelBonus(b, onChanged)
   const askedKey = `vm_casino_promo_asked_${userId ?? ""}`
   const [isAsking, setAsking] = useState(false)
   const [isWheelOpen, setWheelOpen] = useState(false)
@@ -48,9 +49,11 @@ function Panel(props: BonusPanelProps & { b: CasinoBonusState }) {
     setAsking(true)
   }, [isDue, waits])
 
+  // A code can count although its answer was lost.
   const endAsking = () => {
     writeKey(askedKey, "1")
     setAsking(false)
+    onChanged()
   }
 
   const [claim, isClaiming] = useAction(async () => {
@@ -58,7 +61,7 @@ function Panel(props: BonusPanelProps & { b: CasinoBonusState }) {
     await once(path, (idemKey) => api(path, { method: "POST", idemKey }))
     toast("Фриспины начислены — выберите слот: все фриспины будут в нём", "success")
     onChanged()
-    onChooseSlot()
+    onChooseSlot("bonus")
   })
 
   return (
@@ -114,7 +117,6 @@ function Panel(props: BonusPanelProps & { b: CasinoBonusState }) {
           onNo={endAsking}
           onApplied={() => {
             endAsking()
-            onChanged()
             setWheelOpen(true)
           }}
         />
@@ -178,7 +180,7 @@ const Progress = ({ name, done, need }: { name: string; done: number; need: numb
 
 interface AsideProps {
   aside: AsideWinnings
-  onChooseSlot: () => void
+  onChooseSlot: ChooseSlot
   onCancel: (id: number, lost?: string) => Promise<boolean>
 }
 
@@ -192,7 +194,7 @@ function Aside({ aside, onChooseSlot, onCancel }: AsideProps) {
         бонус не считаются. Когда наберётся, {fmtVlm(Math.min(won, cap))} {COIN} придут на основной баланс.
       </p>
       <div className={css.buttons}>
-        <button type="button" className="btn primary sm" onClick={onChooseSlot}>
+        <button type="button" className="btn primary sm" onClick={() => onChooseSlot("real")}>
           К слотам
         </button>
         <button
@@ -240,7 +242,7 @@ function Current({ b, bonus, games, onPlay, onChooseSlot, onCancel }: CurrentPro
               ? "Фриспины — только в слотах, без покупки бонусов."
               : `На бонус — только слоты, ставка от ${fmtVlm(bonus.min_stake)} до ${b.terms?.max_bet} ${COIN}, без покупки бонусов. Когда на бонусном балансе останется меньше минимальной ставки, бонус закроется.`}
           </p>
-          <button type="button" className="btn amber" onClick={() => (bound ? onPlay(bound) : onChooseSlot())}>
+          <button type="button" className="btn amber" onClick={() => (bound ? onPlay(bound) : onChooseSlot("bonus"))}>
             {spins_left > 0 ? "Крутить фриспины" : "Играть на бонус"}
           </button>
         </>
@@ -314,7 +316,7 @@ export function FreeSpinsBar({ bonus, games, onPlay, onChooseSlot }: FreeSpinsPr
           ? `Все фриспины — в слоте «${bound.title}». В других слотах они не крутятся.`
           : "Выберите один слот: первый фриспин закрепит его, и все остальные будут только в нём."}
       </p>
-      <button type="button" className="btn amber sm" onClick={() => (bound ? onPlay(bound) : onChooseSlot())}>
+      <button type="button" className="btn amber sm" onClick={() => (bound ? onPlay(bound) : onChooseSlot("bonus"))}>
         {bound ? `Крутить в «${bound.title}»` : "Выбрать слот"}
       </button>
     </Block>
