@@ -48,8 +48,11 @@ export function P2PListingEditor({ data, wallet, onSaved }: Props) {
   const { listing, stats, rub_per_usdt: rate, kpi } = data
   const toast = useToast()
   const once = useOneEffect()
-  /** What the person has changed, kept until it is saved. Everything else follows the listing. */
-  const [changes, change, dropChanges] = useFormDraft<FormFields>("p2p_listing")
+  /** What the person has changed. Everything else follows the listing. */
+  const [changes, change, dropChanges] = useFormDraft<FormFields>(
+    listing ? "p2p_changes" : "p2p_listing",
+    listing !== null,
+  )
   const [errors, setErrors] = useState<{ amount?: string; percent?: string }>({})
   const editor = useRef<HTMLDivElement>(null)
   // Brings the first wrong field into sight: the button stands far below it.

@@ -12,8 +12,8 @@ function read<T>(text: string): Fields<T> {
 const write = (fields: object) => (Object.keys(fields).length ? JSON.stringify(fields) : "")
 
 /** What the person has changed in a form, kept until it is saved; the fields together are one draft. */
-export function useFormDraft<T extends object>(name: string) {
-  const [text, setText] = useDraft(name)
+export function useFormDraft<T extends object>(name: string, untilClosed?: boolean) {
+  const [text, setText] = useDraft(name, untilClosed)
   const change = (next: Fields<T>) => setText((now) => write({ ...read<T>(now), ...next }))
   /** What was typed since stays. */
   const drop = (saved: Fields<T>) =>
