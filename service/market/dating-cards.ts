@@ -78,6 +78,12 @@ export function checkMaySee(app: Service, readerId: number, ownerId: number): vo
 
 const EVERYBODY: DatingPrefs = { gender: "any", age_min: 18, age_max: 99, scope: "city", goal: null }
 
+/** Whoever hides their city can't be found by it. */
+export function isNear(app: Service, userId: number, otherId: number): boolean {
+  const city = cityFor(app, userId, otherId)?.toLowerCase()
+  return city !== undefined && city === cityFor(app, userId, userId)?.toLowerCase()
+}
+
 /** Whether the other is whom the person looks for. Nobody has told an age yet: it shuts nobody out. */
 export function isWanted(app: Service, userId: number, otherId: number): boolean {
   const { cards, people } = datingStore(app)
@@ -87,10 +93,8 @@ export function isWanted(app: Service, userId: number, otherId: number): boolean
   if (gender !== "any" && theirs.gender !== gender) return false
   if (goal && card.goal !== goal) return false
   if (scope !== "any") {
-    // Whoever hides their city must not be found by it either.
-    const city = cityFor(app, userId, otherId)
-    if (!city || mine.country !== theirs.country) return false
-    if (scope === "city" && city.toLowerCase() !== cityFor(app, userId, userId)?.toLowerCase()) return false
+    if (!cityFor(app, userId, otherId) || mine.country !== theirs.country) return false
+    if (scope === "city" && !isNear(app, userId, otherId)) return false
   }
   if (!hasPlus(app, userId)) return true
   if (height_min && !((card.height ?? 0) >= height_min)) return false

@@ -1,13 +1,13 @@
 import type { DatingDeck, DatingReportReason, DatingSwipeReply, DatingUndoReply } from "../../contract/dating.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { textOf } from "../base/input.ts"
-import { type Service, shared } from "../base/service.ts"
+import type { Service } from "../base/service.ts"
 import { checkPrice, take } from "../people/balances.ts"
-import { cityFor } from "../people/people.ts"
 import {
   cardFor,
   checkIsPublic,
   checkMaySee,
+  isNear,
   isPublic,
   isWanted,
   limitsOf,
@@ -20,9 +20,6 @@ import { type DatingPerson, datingPerson, datingStore, isAhead, priceOf, putSwip
 
 const BATCH = 10
 const REASONS: DatingReportReason[] = ["spam", "scam", "fake", "underage", "nudity", "harassment", "other"]
-
-/** Whom each person was dealt last. */
-const dealt = shared(() => new Map<number, number[]>())
 
 /** Shows people to each other. */
 export function datingDeck(app: Service) {
@@ -38,8 +35,7 @@ export function datingDeck(app: Service) {
   }
   const rankFor = (userId: number, otherId: number): number => {
     if (swipeOf(app, otherId, userId)?.kind === "super") return 0
-    const isNear = cityFor(app, userId, otherId) === cityFor(app, userId, userId)
-    return isNear && isAhead(app, people.get(otherId)?.boosted_until) ? 1 : 2
+    return isAhead(app, people.get(otherId)?.boosted_until) && isNear(app, userId, otherId) ? 1 : 2
   }
 
   http.get("/api/dating/deck", ({ user, query }): DatingDeck => {
@@ -48,12 +44,9 @@ export function datingDeck(app: Service) {
     const free = isPublic(app, user.id)
       ? [...cards.values()].map(({ id }) => id).filter((id) => !excluded.has(id) && isFree(user.id, id))
       : []
-    // The newest first; those on the person's screen stay where they are.
+    // The newest first.
     const ranked = free.reverse().sort((a, b) => rankFor(user.id, a) - rankFor(user.id, b))
-    const known = (dealt(app).get(user.id) ?? []).filter((id) => free.includes(id))
-    const batch = [...new Set([...known, ...ranked])].slice(0, BATCH)
-    dealt(app).set(user.id, batch)
-    return { cards: batch.map((id) => cardFor(app, user.id, id)), limits: limitsOf(app, person) }
+    return { cards: ranked.slice(0, BATCH).map((id) => cardFor(app, user.id, id)), limits: limitsOf(app, person) }
   })
 
   const payLike = (person: DatingPerson) => {

@@ -18,6 +18,7 @@ import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { checkPrice, take } from "../people/balances.ts"
+import { placeOf } from "../people/person-records.ts"
 import { checkIsPublic, datingMe, maySee } from "./dating-cards.ts"
 import { giveBackIntros } from "./dating-intros.ts"
 import {
@@ -52,7 +53,8 @@ function numberIn(value: unknown, least: number, most: number, what: string): nu
   }
   return Number(value)
 }
-const heightOf = (value: unknown) => (value == null ? null : numberIn(value, 120, 230, "Рост"))
+const heightOf = (value: unknown, least?: number | null) =>
+  value == null ? null : numberIn(value, least ?? 120, 230, "Рост")
 
 /** Each field that the body names. */
 function factsIn(body: Record<string, unknown>): Partial<DatingFacts> {
@@ -63,7 +65,7 @@ function factsIn(body: Record<string, unknown>): Partial<DatingFacts> {
       if (!Array.isArray(value) || value.length > MOST_INTERESTS) throw badInput("Интересов — не больше 10")
       return value.map((interest) => textOf(interest, "интерес", 60))
     },
-    height: heightOf,
+    height: (value) => heightOf(value),
     kids: (value) => oneOf(value, [null, ...KIDS]),
     smoke: (value) => oneOf(value, [null, ...HABITS]),
     alcohol: (value) => oneOf(value, [null, ...HABITS]),
@@ -138,7 +140,7 @@ export function datingOwn(app: Service) {
     }
     if (hasPlus(app, user.id)) {
       if (body.height_min !== undefined) prefs.height_min = heightOf(body.height_min)
-      if (body.height_max !== undefined) prefs.height_max = heightOf(body.height_max)
+      if (body.height_max !== undefined) prefs.height_max = heightOf(body.height_max, prefs.height_min)
       if (body.kids !== undefined) prefs.kids = oneOf(body.kids, [null, ...KIDS])
     }
     people.put({ ...person, prefs })
@@ -202,8 +204,11 @@ export function datingOwn(app: Service) {
   http.post("/api/dating/boost", (call): DatingMe => {
     const { user } = call
     const person = datingPerson(app, user)
-    // With a hidden card it would be paid for nothing.
+    // With a hidden card, or a hidden city, it would be paid for nothing.
     checkIsPublic(app, user.id)
+    if (placeOf(app, user.id).city_privacy !== "all") {
+      throw new Failure(409, "Буст поднимает анкету в вашем городе — откройте город всем в профиле", "CITY_HIDDEN")
+    }
     charge(call, "boost", "Знакомства: буст")
     people.put({ ...person, boosted_until: clock.longer(person.boosted_until, PRICES.boost_minutes * MINUTE) })
     return datingMe(app, user)

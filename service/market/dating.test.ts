@@ -203,16 +203,19 @@ test("nobody sees a card, or its photos, that is not for them", async () => {
   expect(await sees()).toEqual([true, true])
 })
 
-test("a deck keeps its order, and costs what it says", async () => {
+test("a deck begins with the boosted and the newest, and costs what it says", async () => {
   const anna = await newcomer("Сочи")
   const others = [await newcomer("Сочи"), await newcomer("Сочи"), await newcomer("Сочи")]
   const [first, second, third] = others.reverse() as [Person, Person, Person]
   expect(await deck(anna)).toEqual([first.id, second.id, third.id])
+  await live(third, { country: "RU", city: "сочи", gender: "f" })
   await third.call("POST", "/api/dating/boost")
   const late = await newcomer("Сочи")
   await swipe(anna, first, "pass")
-  expect(await deck(anna)).toEqual([second.id, third.id, late.id])
-  expect((await deck(late))[0]).toBe(third.id)
+  expect(await deck(anna)).toEqual([third.id, late.id, second.id])
+  await live(late, { privacy: { city: "nobody" } })
+  await expect(late.call("POST", "/api/dating/boost")).rejects.toMatchObject({ code: "CITY_HIDDEN" })
+  await live(late, { privacy: { city: "all" } })
 
   const undo = () => anna.call<DatingUndoReply>("POST", "/api/dating/undo")
   await expect(undo()).rejects.toMatchObject({ code: "PLUS_REQUIRED" })
@@ -220,6 +223,7 @@ test("a deck keeps its order, and costs what it says", async () => {
   expect((await purse(anna))[0]).toBe(99)
   const { limits } = await anna.call<DatingMe>("POST", "/api/dating/plus")
   expect(limits).toEqual({ likes_left: null, free_supers_left: 3 })
+  await expect(look(anna, { height_min: 190, height_max: 150 })).rejects.toMatchObject({ status: 400 })
   expect((await swipe(anna, third, "super", { expected_price: 0 })).limits?.free_supers_left).toBe(2)
   expect((await purse(anna))[0]).toBe(93)
   expect([(await undo()).card?.user_id, (await undo()).card]).toEqual([first.id, undefined])

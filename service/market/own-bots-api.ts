@@ -11,6 +11,8 @@ import { hashOfToken, ID_OFFSET, type OwnBot, ownBots } from "./own-bots-records
 const LONGEST_WAIT_S = 50
 const LONGEST_TEXT = 4096
 const MOST_UPDATES = 100
+/** Left out silently, the message would arrive with bare marks and without its buttons. */
+const UNSUPPORTED = ["parse_mode", "entities", "reply_markup"]
 
 /** What the bots' libraries are told: the number of the fault goes out as the status too. */
 class Refusal extends Error {
@@ -106,7 +108,9 @@ export function botApi(app: Service) {
       const next = updatesOf(bot.id).slice(0, most)
       return next.map(({ number, message }) => ({ update_id: number, message }))
     },
-    sendmessage({ id }, { chat_id, text }) {
+    sendmessage({ id }, { chat_id, text, ...more }) {
+      const unsupported = UNSUPPORTED.find((field) => more[field])
+      if (unsupported) throw new Refusal(400, `Bad Request: ${unsupported} is not supported by this server`)
       const person = accounts.users.get(Number(chat_id) - ID_OFFSET)
       const chat = person && store.between(id, person.id)
       if (!person || !chat) throw new Refusal(400, "Bad Request: chat not found")

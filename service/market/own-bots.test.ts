@@ -42,6 +42,8 @@ test("a bot hears what is written to it and answers, once for each message", asy
   expect(update).toMatchObject({ update_id: 2, message: { text: "Есть кроссовки?" } })
   const said = await ask(token, "sendMessage", { chat_id: update!.message.chat.id, text: "Есть!" })
   expect(said.ok).toBe(true)
+  const marked = { chat_id: update!.message.chat.id, text: "<b>Есть!</b>", parse_mode: "HTML" }
+  expect(await ask(token, "sendMessage", marked)).toMatchObject({ status: 400, ok: false })
   expect(await texts(boris, chat)).toEqual(["Есть кроссовки?", "Есть!"])
   // Whoever runs the bot finds their own id among the administrators.
   const { my_id, api_base, bots } = await boris.call<BotPlatformInfo>("GET", "/api/bots")

@@ -105,6 +105,8 @@ test("two find each other and talk; a third pays to write first, only once, and 
 
   // The words outlive a closed sheet and the way to the top-up; a lost answer costs nothing twice.
   await lookFor(vera, "Борис", "Анна")
+  await vera.setViewportSize({ width: 844, height: 390 })
+  await expect(button(vera, "Нравится")).toBeInViewport({ ratio: 1 })
   await send(third, second, 99)
   await button(vera, /Написать первым/).click()
   const words = vera.getByLabel("Ваше сообщение")
