@@ -86,7 +86,7 @@ test("an answer lost on one mirror comes again from the other, and the work is d
   // A sign-in repeated with its key is one; with another password it is a guess.
   const signIn = { login: anna.login, auth_key: anna.authKey }
   const entered = await ask<AuthReply>("POST", "/api/auth/login", { key: "k4", body: signIn })
-  expect(await ask("POST", "/api/auth/login", { key: "k4", body: signIn })).toEqual(entered)
+  expect(await ask("POST", "/api/auth/login", { key: "k4", body: signIn })).toEqual({ ...entered, repeated: true })
   const guess = { ...signIn, auth_key: anna.authKey.toLowerCase() }
   expect(await ask("POST", "/api/auth/login", { key: "k4", body: guess })).toMatchObject({ code: "WRONG_LOGIN" })
 
@@ -97,7 +97,7 @@ test("an answer lost on one mirror comes again from the other, and the work is d
   expect(both).toMatchObject([{ duplicate: false }, { status: 409, code: "OTHER_REQUEST" }])
   expect(await told({ ...report, reason: "fraud" })).toMatchObject({ status: 409 })
   expect(await told({ ...report, auth_key: anna.authKey })).toMatchObject({ duplicate: true })
-  expect(await told(report)).toEqual(both[0])
+  expect(await told(report)).toEqual({ ...both[0], repeated: true })
 
   // A refusal is not kept: the same request goes through once it is allowed.
   const late = { token: "a.b.c", key: "k3", body: { on: true } }

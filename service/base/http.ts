@@ -4,7 +4,7 @@ import { RESPONSE_ALREADY_SENT } from "@hono/node-server/utils/response"
 import { type Context, Hono, type HonoRequest } from "hono"
 import { cors } from "hono/cors"
 import type { Accounts, SessionRecord, UserRecord } from "./accounts.ts"
-import { type Answer, createAnswers } from "./answers.ts"
+import { type Answer, createAnswers, type Outcome } from "./answers.ts"
 import type { Clock } from "./clock.ts"
 import { badInput, Failure, notFound } from "./failure.ts"
 import type { State } from "./state.ts"
@@ -32,7 +32,7 @@ export interface Call extends OpenCall {
   session: SessionRecord
 }
 
-interface RouteOptions {
+interface RouteOptions extends Outcome {
   /** Largest body in bytes; 1 MB unless told. */
   limit?: number
   /** Fields that leave no trace, not even a hash: card numbers and codes are few enough to be tried out. */
@@ -149,7 +149,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
 
   const add =
     <C extends OpenCall>(method: string, open: boolean): AddRoute<C> =>
-    (path, handler, { limit = MB, secret = [] } = {}) => {
+    (path, handler, { limit = MB, secret = [], ...outcome } = {}) => {
       // The second one would never run.
       if (taken.has(`${method} ${path}`)) throw new Error(`Two handlers for ${method} ${path}`)
       taken.add(`${method} ${path}`)
@@ -166,7 +166,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
         const call = await readCall(context, open, limit)
         const key = context.req.header("idempotency-key")
         if (method === "GET" || !key) return run(call)
-        return answerOnce(requestOf(call, context.req, key), askedIn(call, secret), () => run(call))
+        return answerOnce(requestOf(call, context.req, key), askedIn(call, secret), () => run(call), outcome)
       }
 
       hono.on(method, path, async (context) => {

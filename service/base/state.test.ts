@@ -55,7 +55,7 @@ test("whatever was answered outlives a kill in the middle of the work", async ()
 
   expect(readFileSync(join(dir, "state.jsonl"), "utf8")).not.toContain(code.recovery_code)
   const next = await start()
-  expect(await newCode(next.origin)).toEqual(code)
+  expect(await newCode(next.origin)).toEqual({ ...code, repeated: true })
   const kept = await fetch(`${next.origin}/api/privacy`, { headers })
   // The change under way may have been kept although its answer never came.
   expect([answered.at(-1), last]).toContain(((await kept.json()) as { quiet_from: string }).quiet_from)

@@ -1,9 +1,10 @@
 import type { BuyReply, OffersReply } from "../../contract/p2p.ts"
 import { forbidden } from "../base/failure.ts"
+import { madeBy } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { RUB_PER_USDT } from "../wallet/rates.ts"
 import { allOffers, newOrder, offersOver, readRub, readTerms } from "./offers.ts"
-import { blockedBuyers } from "./order-records.ts"
+import { blockedBuyers, isActive, ordersTable } from "./order-records.ts"
 import { takeSeller } from "./orders.ts"
 
 export function buying(app: Service) {
@@ -17,12 +18,16 @@ export function buying(app: Service) {
     }),
   )
 
-  http.post("/api/p2p/buy", ({ user, body }): BuyReply => {
-    const amount = readRub(body.amount_rub)
-    if (blockedBuyers(app).get(user.id)) throw forbidden("Модератор закрыл вам покупки в P2P")
-    const terms = readTerms(app, user.id, amount, body)
-    const order = newOrder(app, amount, { kind: "buy", buyer_id: user.id })
-    takeSeller(app, order, terms)
-    return { order: { id: order.id } }
-  })
+  http.post(
+    "/api/p2p/buy",
+    ({ user, body }): BuyReply => {
+      const amount = readRub(body.amount_rub)
+      if (blockedBuyers(app).get(user.id)) throw forbidden("Модератор закрыл вам покупки в P2P")
+      const terms = readTerms(app, user.id, amount, body)
+      const order = newOrder(app, amount, { kind: "buy", buyer_id: user.id, ...madeBy(body) })
+      takeSeller(app, order, terms)
+      return { order: { id: order.id } }
+    },
+    { hasEnded: ({ order }: BuyReply) => !isActive(ordersTable(app).get(order.id)!) },
+  )
 }

@@ -28,6 +28,7 @@ export interface OrderRecord
     | "merchant"
     | "created_at"
     | "updated_at"
+    | "idempotency_key"
   > {
   id: number
   /** 0 while a shop's customer has chosen nobody. */

@@ -70,7 +70,7 @@ test("the shop gets exactly the coins that the recipient gives, whose answers ge
     await customer.post("/accept", agreement, "key"),
   ]
   expect(first.access_code).toMatch(/^\d{6}$/)
-  expect(again).toEqual(first)
+  expect(again).toEqual({ ...first, repeated: true })
   expect(first.order).toMatchObject({ status: "awaiting_payment", pay_total_rub: 859.02, requisites: { type: "card" } })
   await customer.post("/paid")
   const before = shopVlm()

@@ -128,11 +128,15 @@ export function boardEditor(app: Service) {
     return reply(keepListing(app, listing))
   })
 
-  http.post(`${LISTING}/publish`, (call) => {
-    const listing = own(call)
-    publish(app, listing, call.body.expected_price)
-    return reply(listing)
-  })
+  http.post(
+    `${LISTING}/publish`,
+    (call) => {
+      const listing = own(call)
+      publish(app, listing, call.body.expected_price)
+      return reply(listing)
+    },
+    { hasEnded: ({ listing }: BoardListingReply) => boardListings(app).get(listing.id)?.status !== listing.status },
+  )
   http.post(`${LISTING}/pause`, (call) => {
     const listing = ownOpen(call)
     if (listing.status !== "draft") setStatus(app, listing, "paused")

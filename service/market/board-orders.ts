@@ -1,3 +1,4 @@
+import type { Requested } from "../../contract/common.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { HOUR } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
@@ -19,7 +20,7 @@ import {
   stockOf,
   unsoldOf,
 } from "./board-records.ts"
-import { type DealRecord, dealsTable, isActive } from "./deal-records.ts"
+import { type DealRecord, dealsTable, isOver } from "./deal-records.ts"
 import { createDeal, tell } from "./deals.ts"
 
 /** What the arbiter reads: the listing as it was when it was bought. */
@@ -35,7 +36,7 @@ function termsOf({ id, category, attrs, description }: BoardListingRecord, qty: 
   )
 }
 
-interface Purchase {
+interface Purchase extends Requested {
   qty: number
   expected_price: unknown
   site: string
@@ -46,7 +47,7 @@ export function buy(
   app: Service,
   buyer: UserRecord,
   listing: BoardListingRecord,
-  { qty, expected_price, site }: Purchase,
+  { qty, expected_price, site, idempotency_key }: Purchase,
 ) {
   if (listing.seller_id === buyer.id) throw badInput("Это ваше объявление")
   if (!Number.isInteger(qty) || qty < 1) throw badInput("Неверное количество")
@@ -68,6 +69,7 @@ export function buy(
     stages: kind === "service" ? [{ id: 1, title: "Вся работа", sum: amount, status: "pending" }] : [],
     secret: kind === "instant" ? goodsOf(app, items) : undefined,
     notice: false,
+    idempotency_key,
   })
   const order: BoardOrderRecord = {
     id: app.state.nextId("board_orders"),
@@ -104,7 +106,7 @@ const isCalledOff = ({ status, arbiter_id, sealed }: DealRecord) =>
 export function followOrders(app: Service) {
   for (const order of boardIndexes(app).running(true)) {
     const deal = dealsTable(app).get(order.deal_id)!
-    if (!isActive(deal) && deal.status !== "disputed") {
+    if (isOver(deal)) {
       boardOrders(app).put({ ...order, open: false })
       const listing = boardListings(app).get(order.listing_id)!
       if (!isCalledOff(deal) || listing.stock === null || listing.kind === "instant") continue

@@ -9,7 +9,7 @@ import type {
 } from "../../contract/board.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
-import { nameOf, textOf } from "../base/input.ts"
+import { madeBy, nameOf, textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import { RUB_PER_USDT } from "../wallet/rates.ts"
 import { BOARD_FEES, categoriesWith, STRIKES_TO_BAN } from "./board-catalog.ts"
@@ -21,6 +21,7 @@ import { quoteFor } from "./board-prices.ts"
 import { keepListing } from "./board-publishing.ts"
 import { type BoardListingRecord, boardIndexes, boardListings, boardOrders, sellerOf } from "./board-records.ts"
 import { listingFor, mayReview, orderFor, reviewsFor, sellerFor } from "./board-views.ts"
+import { dealsTable, isOver } from "./deal-records.ts"
 
 const PER_PAGE = 20
 
@@ -113,12 +114,16 @@ export function board(app: Service) {
     return quoteFor(app, call.user.id, openListing(call), qty)
   })
 
-  http.post(`${LISTING}/buy`, (call): BoardOrderReply => {
-    const { user, body, origin } = call
-    const { expected_price } = body
-    const purchase = { qty: Number(body.qty), expected_price, site: origin }
-    return { order: orderFor(app, user.id, buy(app, user, openListing(call), purchase)) }
-  })
+  http.post(
+    `${LISTING}/buy`,
+    (call): BoardOrderReply => {
+      const { user, body, origin } = call
+      const { expected_price } = body
+      const purchase = { qty: Number(body.qty), expected_price, site: origin, ...madeBy(body) }
+      return { order: orderFor(app, user.id, buy(app, user, openListing(call), purchase)) }
+    },
+    { hasEnded: ({ order }: BoardOrderReply) => isOver(dealsTable(app).get(order.escrow_id)!) },
+  )
 
   http.post(`${LISTING}/report`, (call) => {
     const listing = openListing(call)

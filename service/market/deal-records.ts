@@ -1,4 +1,4 @@
-import type { ServerTime } from "../../contract/common.ts"
+import type { Requested, ServerTime } from "../../contract/common.ts"
 import type { DealFileRef, DealRole, DealStage, DealStatus } from "../../contract/deals.ts"
 import type { UserRecord } from "../base/accounts.ts"
 import { type Service, shared } from "../base/service.ts"
@@ -11,7 +11,7 @@ interface StageRecord extends Pick<DealStage, "id" | "title" | "status"> {
   due?: ServerTime
 }
 
-export interface DealRecord {
+export interface DealRecord extends Requested {
   id: number
   buyer_id: number
   seller_id: number
@@ -57,6 +57,9 @@ export interface DealMessageRecord {
 
 export const isActive = ({ status }: Pick<DealRecord, "status">) =>
   status === "funded" || status === "accepted" || status === "delivered"
+
+/** The money has gone to one side or the other. */
+export const isOver = (deal: Pick<DealRecord, "status">) => !isActive(deal) && deal.status !== "disputed"
 
 export const dealsTable = ({ state }: Pick<Service, "state">) => state.table<DealRecord>("deals")
 export const dealMessages = ({ state }: Pick<Service, "state">) => state.table<DealMessageRecord>("deal_messages")

@@ -12,7 +12,7 @@ import { keepAttachment, LARGEST_FORM } from "../base/attachments.ts"
 import { badInput, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
-import { nameOf, textOf } from "../base/input.ts"
+import { madeBy, nameOf, textOf } from "../base/input.ts"
 import { RULES } from "../base/rules.ts"
 import type { Service } from "../base/service.ts"
 import { postMessage } from "../chats/chat-ops.ts"
@@ -20,7 +20,16 @@ import { chatStore } from "../chats/chat-store.ts"
 import { checkPrice, MILLION, readAmount } from "../people/balances.ts"
 import { sendPush } from "../people/push.ts"
 import { receiverOf } from "../wallet/receivers.ts"
-import { dealIndexes, dealMessages, dealsTable, isActive, mayLookInto, partiesOf, roleIn } from "./deal-records.ts"
+import {
+  dealIndexes,
+  dealMessages,
+  dealsTable,
+  isActive,
+  isOver,
+  mayLookInto,
+  partiesOf,
+  roleIn,
+} from "./deal-records.ts"
 import { TEMPLATES } from "./deal-templates.ts"
 import { dealFor, reputationOf, summaryFor } from "./deal-views.ts"
 import {
@@ -93,43 +102,49 @@ export function deals(app: Service) {
     return { reputation: reputationOf(app, Number(params.id)) }
   })
 
-  http.post("/api/deals", ({ user, body, origin }): DealReply => {
-    const { seller, amount, title, terms, checklist, chat_id, milestones, expected_price }: Partial<DealRequest> = body
-    const stages = listOf(milestones, MOST_STAGES).map((value, index) => {
-      const stage = (value ?? {}) as { title?: unknown; amount?: unknown }
-      const name = textOf(stage.title, "название этапа", 120, false) || `Этап ${index + 1}`
-      return { id: index + 1, title: name, sum: sumOf(stage.amount), status: "pending" as const }
-    })
-    const sum = sumOf(amount)
-    if (stages.length > 0 && stages.reduce((all, stage) => all + stage.sum, 0) !== sum) {
-      throw badInput("Сумма этапов не сходится с суммой сделки")
-    }
-    const fee = Math.round(dealFee(sum / MILLION, FEES, accounts.isPremium(user)) * MILLION)
-    checkPrice(sum + fee, expected_price, "Комиссия изменилась: вместе с ней")
-    const to = receiverOf(app, user, accounts.byUsername(nameOf(seller)))
-    const chat = chatStore(app).between(user.id, to.id)
-    const isThere = chat !== undefined && chat.id === chat_id
-    const deal = createDeal(app, {
-      buyer_id: user.id,
-      seller_id: to.id,
-      title: textOf(title, "что покупаете", 120),
-      terms: textOf(terms, "условия", 2000, false),
-      checklist: listOf(checklist, MOST_POINTS).map((text) => ({
-        text: textOf(text, "пункт приёмки", 200),
-        done: false,
-      })),
-      stages,
-      sum,
-      fee,
-      site: origin,
-      notice: !isThere,
-    })
-    if (isThere) {
-      const content = "Покупатель зарезервировал деньги у гаранта"
-      postMessage(app, chat, user.id, { type: "system", content, meta: { escrow: cardOf(deal) } })
-    }
-    return { deal: dealFor(app, deal, "buyer", user.id) }
-  })
+  http.post(
+    "/api/deals",
+    ({ user, body, origin }): DealReply => {
+      const { seller, amount, title, terms, checklist, chat_id, milestones, expected_price }: Partial<DealRequest> =
+        body
+      const stages = listOf(milestones, MOST_STAGES).map((value, index) => {
+        const stage = (value ?? {}) as { title?: unknown; amount?: unknown }
+        const name = textOf(stage.title, "название этапа", 120, false) || `Этап ${index + 1}`
+        return { id: index + 1, title: name, sum: sumOf(stage.amount), status: "pending" as const }
+      })
+      const sum = sumOf(amount)
+      if (stages.length > 0 && stages.reduce((all, stage) => all + stage.sum, 0) !== sum) {
+        throw badInput("Сумма этапов не сходится с суммой сделки")
+      }
+      const fee = Math.round(dealFee(sum / MILLION, FEES, accounts.isPremium(user)) * MILLION)
+      checkPrice(sum + fee, expected_price, "Комиссия изменилась: вместе с ней")
+      const to = receiverOf(app, user, accounts.byUsername(nameOf(seller)))
+      const chat = chatStore(app).between(user.id, to.id)
+      const isThere = chat !== undefined && chat.id === chat_id
+      const deal = createDeal(app, {
+        buyer_id: user.id,
+        seller_id: to.id,
+        title: textOf(title, "что покупаете", 120),
+        terms: textOf(terms, "условия", 2000, false),
+        checklist: listOf(checklist, MOST_POINTS).map((text) => ({
+          text: textOf(text, "пункт приёмки", 200),
+          done: false,
+        })),
+        stages,
+        sum,
+        fee,
+        site: origin,
+        notice: !isThere,
+        ...madeBy(body),
+      })
+      if (isThere) {
+        const content = "Покупатель зарезервировал деньги у гаранта"
+        postMessage(app, chat, user.id, { type: "system", content, meta: { escrow: cardOf(deal) } })
+      }
+      return { deal: dealFor(app, deal, "buyer", user.id) }
+    },
+    { hasEnded: ({ deal }: DealReply) => isOver(table.get(deal.id)!) },
+  )
 
   http.get(DEAL, (call) => openDeal(call).reply())
 

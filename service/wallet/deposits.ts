@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto"
 import type { DepositQuote, RubDepositReply, RubDepositsReply } from "../../contract/deposits.ts"
 import { DAY } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
+import { madeBy } from "../base/input.ts"
 import { type Service, shared } from "../base/service.ts"
 import { MILLION, readAmount } from "../people/balances.ts"
 import {
@@ -64,32 +65,37 @@ export function deposits(app: Service) {
     }
   })
 
-  http.post("/api/vlm/deposit/rub", ({ user, body, origin }): RubDepositReply => {
-    const { key, phone: asksPhone, min_rub = 0, max_rub = 0 } = methodOf(body.method)
-    const sum = readAmount(body.vlm)
-    const rub = rublesFor(key, sum)
-    if (!(rub >= min_rub && rub <= max_rub)) throw badInput(`Можно от ${min_rub} до ${max_rub} ₽ за раз`)
-    const phone = asksPhone ? String(body.phone ?? "") : undefined
-    if (phone !== undefined && !/^79\d{9}$/.test(phone.replace(/\D/g, ""))) throw badInput("Введите номер телефона")
-    if (depositsOfUser(app)(user.id).filter(({ end }) => !end).length >= MOST_OPEN)
-      throw new Failure(409, `Одновременно можно вести не больше ${MOST_OPEN} заявок`, "TOO_MANY")
-    const isCard = key === "cardpay"
-    const deposit = table.put({
-      id: state.nextId("rub_deposits"),
-      user_id: user.id,
-      method: key,
-      sum,
-      rub,
-      phone,
-      // Long, as the links of some banks are: not every QR code has room for them.
-      pay_code: randomBytes(150).toString("base64url"),
-      step: isCard ? "card" : "making",
-      step_at: clock.now(),
-      expires_at: clock.now() + (isCard ? CARD_MS : SBP_MS),
-      codes: 0,
-    })
-    return { deposit: depositView(app, deposit, origin) }
-  })
+  http.post(
+    "/api/vlm/deposit/rub",
+    ({ user, body, origin }): RubDepositReply => {
+      const { key, phone: asksPhone, min_rub = 0, max_rub = 0 } = methodOf(body.method)
+      const sum = readAmount(body.vlm)
+      const rub = rublesFor(key, sum)
+      if (!(rub >= min_rub && rub <= max_rub)) throw badInput(`Можно от ${min_rub} до ${max_rub} ₽ за раз`)
+      const phone = asksPhone ? String(body.phone ?? "") : undefined
+      if (phone !== undefined && !/^79\d{9}$/.test(phone.replace(/\D/g, ""))) throw badInput("Введите номер телефона")
+      if (depositsOfUser(app)(user.id).filter(({ end }) => !end).length >= MOST_OPEN)
+        throw new Failure(409, `Одновременно можно вести не больше ${MOST_OPEN} заявок`, "TOO_MANY")
+      const isCard = key === "cardpay"
+      const deposit = table.put({
+        id: state.nextId("rub_deposits"),
+        user_id: user.id,
+        method: key,
+        sum,
+        rub,
+        phone,
+        // Long, as the links of some banks are: not every QR code has room for them.
+        pay_code: randomBytes(150).toString("base64url"),
+        step: isCard ? "card" : "making",
+        step_at: clock.now(),
+        expires_at: clock.now() + (isCard ? CARD_MS : SBP_MS),
+        codes: 0,
+        ...madeBy(body),
+      })
+      return { deposit: depositView(app, deposit, origin) }
+    },
+    { hasEnded: ({ deposit }: RubDepositReply) => table.get(deposit.id)?.end !== undefined },
+  )
 
   http.get(
     "/api/vlm/deposit/rub/:id",

@@ -65,7 +65,8 @@ export function BuyPanel({ onOpenDeal, onLost, maxDeal, payMin }: Props) {
   const [buy, busy] = useAction(async (offer: OperatorOffer, payer: Pick<BuyRequest, "payer_name" | "payer_bank">) => {
     const request: BuyRequest = { operator_id: offer.user.id, version: offer.version, amount_rub: amount, terms: true }
     try {
-      const { order } = await payOnce<BuyReply>("/api/p2p/buy", request, payer)
+      const { order, earlier } = await payOnce<BuyReply>("/api/p2p/buy", request, payer)
+      if (earlier) toast("Сделка уже создана — с прежним именем и банком отправителя", "info", 6000)
       pick(null)
       setTyped("")
       onOpenDeal(order.id)

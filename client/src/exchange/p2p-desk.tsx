@@ -1,4 +1,4 @@
-import type { BuyReply, BuyRequest, P2PListing, P2POverview } from "@contract/p2p.ts"
+import type { P2PListing, P2POverview } from "@contract/p2p.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
 import { Activity, useEffect, useRef, useState } from "react"
 import { raise } from "@/core/base/window-events.ts"
@@ -7,7 +7,6 @@ import { Icon, Segments, Waiting } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
-import { openPayments } from "@/wallet/shared/pay.ts"
 import { BackButton } from "./back-button.tsx"
 import { BuyPanel } from "./buy-panel.tsx"
 import { DealSheet } from "./deal-sheet.tsx"
@@ -65,17 +64,12 @@ export function P2PDesk({ wallet, onChanged, initialTab = "buy", initialDeal = n
   useDismiss(LEVELS.screen, closeAd, isAdOpen)
 
   const made = lostAfter && data?.buys.find((order) => isActiveOrder(order) && !lostAfter.includes(order.id))
-  // It was made all the same: whoever picked another seller now would pay twice.
+  // It was made all the same, if not by this device: whoever picked another seller now would pay twice.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each such deal
   useEffect(() => {
     if (!made) return
     setLostAfter(null)
     openDeal(made.id)
-    // Or the next such purchase would get its answer, and lead to this deal again. Asking for that answer could buy a
-    // second time: the deal may have been made on another device.
-    for (const { body, forget } of openPayments<BuyRequest, BuyReply>("/api/p2p/buy")) {
-      if (body.operator_id === made.operator.user.id && body.amount_rub === made.amount_rub) forget()
-    }
   }, [made?.id])
 
   const isLoaded = data !== undefined

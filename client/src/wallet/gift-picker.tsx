@@ -13,7 +13,7 @@ import css from "./gift-picker.module.css"
 import { Facts } from "./shared/facts.tsx"
 import { cutSum, fmtCoin, fromMillionths, lackingOf, millionths, readSum, upToCents } from "./shared/money.ts"
 import { isNeedVlm } from "./shared/need-vlm.ts"
-import { earlierTerms, isUnanswered, lookAgain, payOnce } from "./shared/pay.ts"
+import { isUnanswered, lookAgain, payOnce } from "./shared/pay.ts"
 import { PayForm } from "./shared/pay-form.tsx"
 import { SumField } from "./shared/sum-field.tsx"
 import { Unanswered } from "./shared/unanswered.tsx"
@@ -116,8 +116,8 @@ function GiftForm({ item, most, reload, onClose, peer, chatId, noChat, onSent }:
   const attached = readSum(sum)
   const total = fromMillionths(millionths(price_vlm) + millionths(attached))
   const balance = wallet?.balances.VLM
-  // A new chat would tell at once whom the anonymous gift is from.
-  const isApart = noChat || (anonymous && !chatId)
+  // A chat would tell whom the anonymous gift is from.
+  const isApart = noChat || anonymous
   /** Without the caption: whoever words it anew after a lost answer still pays once. */
   const giftIn = (chat_id: number | undefined): GiftRequest => ({
     to_id: peer.id,
@@ -134,11 +134,11 @@ function GiftForm({ item, most, reload, onClose, peer, chatId, noChat, onSent }:
     const chat = isApart ? undefined : (chatId ?? (await createDirect(peer))?.id)
     const message = caption.trim()
     const agreed = { expected_price: total, message: message || undefined }
-    const earlier = earlierTerms(PATH, giftIn(chat), agreed)
-    const request = () => payOnce<GiftReply>(PATH, giftIn(chat), agreed)
+    const request = () => payOnce<GiftReply, typeof agreed>(PATH, giftIn(chat), agreed)
     const reply = await pay(() => request().catch(lookAgain(reload))).catch((error: ApiError) => {
       throw isNeedVlm(error) ? new Error(`Не хватает ${fmtCoin(upToCents(error.need))} — пополните кошелёк`) : error
     })
+    const { earlier } = reply
     const outcome = `${emoji} Подарок отправлен`
     if (earlier) toast(`${outcome} — ${earlier.message ? "с прежней подписью" : "без подписи"}`, "info", 6000)
     else toast(outcome, "success")

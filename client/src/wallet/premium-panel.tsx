@@ -22,13 +22,14 @@ interface Props {
 }
 
 export function PremiumPanel({ wallet, onChanged }: Props) {
-  const { data: info, error, reload } = useLoad((signal) => api<PremiumStatus>(PATH, { signal }), [])
+  const { data: info, error, reload, setData } = useLoad((signal) => api<PremiumStatus>(PATH, { signal }), [])
   if (!info) return <Waiting error={error} onRetry={reload} />
   const { staff, active, until, perks } = info
   const end = active && formatDate(until)
   const state = staff ? "Включён навсегда" : end && `Активен до ${end}`
-  const bought = () => {
-    void reload()
+  const bought = (next: PremiumStatus) => {
+    // Asked for again, it could take long, and the button would offer the same once more.
+    setData(next)
     onChanged?.()
   }
   return (
@@ -58,7 +59,7 @@ export function PremiumPanel({ wallet, onChanged }: Props) {
 interface PickerProps {
   info: PremiumStatus
   balance: number
-  onBought: () => void
+  onBought: (now: PremiumStatus) => void
   reload: () => void
 }
 
@@ -68,9 +69,9 @@ function PremiumTermPicker({ info: { active, price_vlm_month }, balance, onBough
   const price = premiumPrice(price_vlm_month, months)
   const lacking = isUnanswered(PATH, { months }) ? 0 : lackingOf(price, balance)
   const [buy, buying] = useAction(async () => {
-    await payOnce<PremiumStatus>(PATH, { months }, { expected_price: price }).catch(lookAgain(reload))
+    const now = await payOnce<PremiumStatus>(PATH, { months }, { expected_price: price }).catch(lookAgain(reload))
     toast("Premium активирован", "success")
-    onBought()
+    onBought(now)
   })
   return (
     <section className={css.terms}>

@@ -9,7 +9,7 @@ import { ShareButtons } from "./share-buttons.tsx"
 import { Facts } from "./shared/facts.tsx"
 import { TRANSFER_PATH, transferInChat } from "./shared/late-transfers.ts"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, readSum } from "./shared/money.ts"
-import { earlierTerms, isUnanswered, payOnce } from "./shared/pay.ts"
+import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { SumField } from "./shared/sum-field.tsx"
 import { Unanswered } from "./shared/unanswered.tsx"
 import { useRecipient } from "./shared/use-recipient.ts"
@@ -87,13 +87,13 @@ function SendForm({ onClose, to, chatId, onSent, wallet: given }: Omit<SendSheet
     const { amount } = payment
     const agreed = { note: payment.note || undefined }
     const request = [bodyOf(payment), agreed] as const
-    const earlier = earlierTerms(TRANSFER_PATH, ...request)
-    const { note = "" } = earlier ?? agreed
     const reply = await pay(() =>
       chatId === undefined
-        ? payOnce<TransferReply>(TRANSFER_PATH, ...request)
-        : transferInChat<TransferReply>(chatId, ...request),
+        ? payOnce<TransferReply, typeof agreed>(TRANSFER_PATH, ...request)
+        : transferInChat<TransferReply, typeof agreed>(chatId, ...request),
     )
+    const { earlier } = reply
+    const { note = "" } = earlier ?? agreed
     const outcome = reply.review ? "Перевод отправлен на проверку" : `Отправлено ${fmtCoin(amount, 6)}`
     if (earlier) toast(`${outcome} — ${note ? "с прежним комментарием" : "без комментария"}`, "info", 6000)
     else toast(outcome, reply.review ? "info" : "success")

@@ -7,11 +7,13 @@ const ANNA = 2
 const ME = 1
 const at = (minute: number) => `2025-01-01 10:${String(minute).padStart(2, "0")}:00`
 
-const card = (id: number, minute: number, amount: number, asset = "VLM") =>
-  chatMessage({ id, created_at: at(minute), payload: { t: "vlm", amount, asset, note: "" } }) as MoneyMessage
+/** It names the transfer of that minute. */
+const card = (id: number, minute: number, amount: number, tx_id: number, asset = "VLM") =>
+  chatMessage({ id, created_at: at(minute), payload: { t: "vlm", amount, asset, note: "", tx_id } }) as MoneyMessage
 
 const tx = (minute: number, amount: number, more: Partial<WalletTx> = {}): WalletTx => ({
-  id: minute,
+  id: 100 + minute,
+  transfer_id: minute,
   direction: "in",
   type: "transfer",
   counterparty: { id: ANNA, username: "anna", display_name: "Анна" },
@@ -22,21 +24,22 @@ const tx = (minute: number, amount: number, more: Partial<WalletTx> = {}): Walle
 })
 
 test.each<[name: string, cards: MoneyMessage[], transfers: WalletTx[], unpaid: number[]]>([
-  ["paid", [card(1, 5, 0.3)], [tx(5, 0.1 + 0.2)], []],
-  ["invented", [card(1, 5, 50_000)], [], [1]],
-  ["another sum", [card(1, 5, 50)], [tx(4, 5)], [1]],
-  ["paid by somebody else", [card(1, 5, 5)], [tx(4, 5, { counterparty: null })], [1]],
-  ["a gift of the same sum", [card(1, 5, 5)], [tx(4, 5, { type: "gift" })], [1]],
-  ["real dollars", [card(1, 5, 5, "USDT")], [tx(4, 5)], [1]],
-  ["told before it was paid", [card(1, 5, 5)], [tx(6, 5)], [1]],
-  ["one payment, told twice", [card(1, 5, 5), card(2, 9, 5)], [tx(4, 5)], [2]],
-  ["each has its own", [card(1, 5, 5), card(2, 9, 5)], [tx(8, 5), tx(4, 5)], []],
+  ["paid", [card(1, 5, 0.3, 5)], [tx(5, 0.1 + 0.2)], []],
+  ["invented", [card(1, 5, 50_000, 4)], [], [1]],
+  ["another sum", [card(1, 5, 50, 4)], [tx(4, 5)], [1]],
+  ["another transfer of that sum", [card(1, 5, 5, 3)], [tx(4, 5)], [1]],
+  ["paid by somebody else", [card(1, 5, 5, 4)], [tx(4, 5, { counterparty: null })], [1]],
+  ["real dollars", [card(1, 5, 5, 4, "USDT")], [tx(4, 5)], [1]],
+  ["told before it was paid", [card(1, 5, 5, 6)], [tx(6, 5)], [1]],
+  ["one payment, told twice", [card(1, 5, 5, 4), card(2, 9, 5, 4)], [tx(4, 5)], [2]],
+  ["each has its own", [card(1, 5, 5, 4), card(2, 9, 5, 8)], [tx(8, 5), tx(4, 5)], []],
 ])("%s", (_, cards, transfers, unpaid) => expect(unpaidCards(cards, transfers, 0)).toEqual(unpaid))
 
 test("a payment whose own card isn't loaded stands for no other one", () => {
-  const messages = [chatMessage({ created_at: at(40) }), card(2, 50, 5), { ...card(3, 51, 5), sender_id: ME }]
+  const messages = [chatMessage({ created_at: at(40) }), card(2, 50, 5, 10), { ...card(3, 51, 5, 11), sender_id: ME }]
   const cards = receivedCards(messages, ME)
   expect(unpaidCards(cards, [tx(10, 5)], cardsSince(messages, true))).toEqual([2])
   expect(unpaidCards(cards, [tx(10, 5)], cardsSince(messages, false))).toEqual([])
-  expect(unpaidCards(cards, [tx(35, 5)], cardsSince(messages, true))).toEqual([])
+  const later = [card(2, 50, 5, 35)]
+  expect(unpaidCards(later, [tx(35, 5)], cardsSince(messages, true))).toEqual([])
 })

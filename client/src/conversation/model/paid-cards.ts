@@ -10,7 +10,9 @@ export type MoneyMessage = ServerChatMessage & { payload: MoneyPayload }
 
 /** A card goes out right after its transfer. */
 const CARD_MS = 10 * 60_000
-const MOST_PAGES = 10
+
+/** The most that the history gives at once. */
+const PAGE = 50
 
 const timeOf = ({ created_at }: Pick<WalletTx, "created_at">) => serverMs(created_at)
 
@@ -24,34 +26,30 @@ export const receivedCards = (messages: readonly ChatMessage[], myId: number): M
 export const cardsSince = (messages: readonly ChatMessage[], hasMore: boolean): number =>
   hasMore && messages[0] ? timeOf(messages[0]) - CARD_MS : 0
 
-/** Ids of the cards, oldest first, for which there is no transfer of their own. */
+/** Ids of the cards, oldest first, that don't stand for the transfer they name, or not as the first. */
 export function unpaidCards(cards: readonly MoneyMessage[], transfers: readonly WalletTx[], since: number): number[] {
-  const free = transfers.filter((tx) => tx.type === "transfer" && tx.direction === "in" && timeOf(tx) >= since)
+  const free = new Map(transfers.map((tx) => [String(tx.transfer_id), tx]))
   return cards.flatMap((card) => {
-    const { amount, asset } = card.payload
-    const at = free.findIndex(
-      (tx) =>
-        tx.counterparty?.id === card.sender_id &&
-        millionths(tx.amount) === millionths(amount) &&
-        tx.asset === (asset || "VLM") &&
-        timeOf(tx) <= timeOf(card),
-    )
-    if (at >= 0) free.splice(at, 1)
-    return at >= 0 ? [] : [card.id]
+    const { amount, asset, tx_id } = card.payload
+    const tx = free.get(String(tx_id))
+    const isPaid =
+      tx?.counterparty?.id === card.sender_id &&
+      millionths(tx.amount) === millionths(amount) &&
+      tx.asset === (asset || "VLM") &&
+      timeOf(tx) >= since &&
+      timeOf(tx) <= timeOf(card)
+    if (isPaid) free.delete(String(tx_id))
+    return isPaid ? [] : [card.id]
   })
 }
 
-/** Asks for as much of the history as it takes. What lies too far back is believed. */
 export async function findUnpaid(cards: MoneyMessage[], since: number, signal: AbortSignal): Promise<Set<number>> {
+  // Anything else is no transfer's, and thousands of invented ones must not make the question too long to be asked.
+  const ids = [...new Set(cards.map(({ payload }) => Number(payload.tx_id)))].filter(Number.isSafeInteger)
   const transfers: WalletTx[] = []
-  let before: number | null = null
-  for (let page = 0; page < MOST_PAGES; page++) {
-    const path: string = `/api/vlm/history?limit=50${before ? `&before=${before}` : ""}&dir=in`
-    const { items, next }: HistoryReply = await api(path, { signal })
-    transfers.push(...items)
-    const unpaid = unpaidCards(cards, transfers, since)
-    if (unpaid.length === 0 || !next || timeOf(items.at(-1)!) < since) return new Set(unpaid)
-    before = next
+  for (let from = 0; from < ids.length; from += PAGE) {
+    const path = `/api/vlm/history?limit=${PAGE}&transfers=${ids.slice(from, from + PAGE)}`
+    transfers.push(...(await api<HistoryReply>(path, { signal })).items)
   }
-  return new Set()
+  return new Set(unpaidCards(cards, transfers, since))
 }

@@ -21,6 +21,8 @@ export interface WindowEvents {
   "vm:net-changed": NetChange
   "vm:net-kick": NetChange
   "vm:socket-connect": undefined
+  /** The service has given an old answer again: what it shows may have changed since. */
+  "vm:answer-repeated": undefined
   "vm:outbox-sent": { chat_id: number; client_id: string; message: Message }
   "vm:outbox-refused": { chat_id: number; client_id: string; error: string; code?: string }
   /** Files of a backup are on this device again. */

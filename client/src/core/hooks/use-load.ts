@@ -1,5 +1,6 @@
 import { type DependencyList, useCallback, useEffect, useRef, useState } from "react"
 import { latest } from "../base/async.ts"
+import { listen } from "../base/window-events.ts"
 import { useRetry } from "../ui/use-retry.ts"
 import { type ReloadEvents, useReloadOn } from "./use-reload-on.ts"
 
@@ -35,6 +36,8 @@ export function useLoad<T>(
   const begin = useRef(latest()).current
   /** Ends the load that is under way. */
   const abort = useRef<AbortController>(undefined)
+  /** An old answer has come again: only what is loaded from now on tells how things stand. */
+  const isOutdated = useRef(false)
   const current = useRef(load)
   current.current = load
 
@@ -46,7 +49,9 @@ export function useLoad<T>(
     setState((old) => ({ ...old, loading: true }))
     try {
       const data = await current.current(run.signal)
-      if (isLatest()) setState({ data, loading: false })
+      if (!isLatest()) return
+      isOutdated.current = false
+      setState({ data, loading: false })
     } catch (error) {
       if (isLatest()) setState((old) => ({ data: old.data, error: error as Error, loading: false }))
     } finally {
@@ -62,6 +67,13 @@ export function useLoad<T>(
       abort.current = undefined
     }
   }, [reload, begin, ...deps])
+
+  useEffect(() => {
+    return listen("vm:answer-repeated", () => {
+      isOutdated.current = true
+      void reload()
+    })
+  }, [reload])
 
   useRetry(state.error, reload)
 
@@ -83,6 +95,7 @@ export function useLoad<T>(
 
   const setData = useCallback(
     (next: T | ((old: T | undefined) => T)) => {
+      if (isOutdated.current) return void reload()
       setState((old) => ({ ...old, data: typeof next === "function" ? (next as (old?: T) => T)(old.data) : next }))
       // An answer asked for before this change would undo it.
       if (abort.current) void reload()

@@ -1,7 +1,8 @@
 import type { SaltReply } from "@contract/auth.ts"
-import type { ApiErrorBody } from "@contract/common.ts"
+import type { ApiErrorBody, Repeated } from "@contract/common.ts"
 import { bytesToHex, randomBytes } from "@noble/hashes/utils.js"
 import { derivePasswordKeys } from "../base/crypto.ts"
+import { raise } from "../base/window-events.ts"
 import { reprobeBases } from "./mirrors.ts"
 import { endSession, getAccessToken, getAccountId, isSignedIn } from "./session.ts"
 import {
@@ -137,6 +138,7 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
     void reprobeBases()
     throw new ApiError(NO_ANSWER)
   }
+  if ((reply as Repeated).repeated) raise("vm:answer-repeated")
   if (ok) return reply as T
 
   // Whoever has signed in since must not say again what the person before wanted to say.

@@ -21,7 +21,7 @@ import {
 export const NO_CONNECTION = "Нет соединения с сервером"
 export const NO_ANSWER = "Сервер не отвечает"
 
-type ErrorFields = Pick<Partial<ApiError>, "status" | "code" | "need" | "amount" | "cancelled">
+type ErrorFields = Pick<Partial<ApiError>, "status" | "code" | "need" | "amount" | "ended" | "cancelled">
 
 /** A failed request, with a message that can be shown as it is. */
 export class ApiError extends Error {
@@ -32,6 +32,8 @@ export class ApiError extends Error {
   /** What is missing, and what the operation costs, in whole units of the currency. */
   declare need?: number
   declare amount?: number
+  /** It refused an earlier try: that says nothing of this one. */
+  declare ended?: boolean
   cancelled = false
 
   constructor(message: string, fields: ErrorFields = {}) {
@@ -48,6 +50,7 @@ export function refusal(status: number, body: Partial<ApiErrorBody>): ApiError {
     ...(body.code && { code: body.code }),
     ...(body.need !== undefined && { need: body.need }),
     ...(body.amount !== undefined && { amount: body.amount }),
+    ...(body.ended && { ended: true }),
   })
 }
 

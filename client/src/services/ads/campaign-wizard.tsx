@@ -12,7 +12,7 @@ import { useApp } from "@/core/session/use-app.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
-import { earlierTerms, isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
+import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import {
   CAMPAIGN_STEPS,
@@ -99,8 +99,7 @@ export function CampaignWizard({ cfg, categories, balance, start, onDone, onChan
       speed: form.speed,
       expected_price: plan.price,
     }
-    const earlier = earlierTerms(PATH, payment, agreed)
-    await payOnce(PATH, payment, agreed).catch(lookAgain(onChanged))
+    const { earlier } = await payOnce(PATH, payment, agreed).catch(lookAgain(onChanged))
     if (earlier) {
       // The new words stay in the form.
       toast("Объявление уже отправлено — в прежнем виде. Проверьте его", "info", 6000)

@@ -5,7 +5,7 @@ import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
-import { earlierTerms, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
+import { lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
 import css from "./board.module.css"
@@ -56,9 +56,8 @@ function ShopForm({ seller, price, onClose, onChanged }: FormProps) {
   const { title, about } = { title: seller.shop?.title ?? "", about: seller.shop?.about ?? "", ...typed }
   const [pay, busy] = useAction(async () => {
     const agreed = { title: title.trim() || undefined, about: about.trim(), expected_price: price }
-    const earlier = earlierTerms(PATH, {}, agreed)
     // Without the words: whoever changes them after a lost answer still pays once.
-    await paying(payOnce(PATH, {}, agreed)).catch(lookAgain(onChanged))
+    const { earlier } = await paying(payOnce(PATH, {}, agreed)).catch(lookAgain(onChanged))
     if (earlier) {
       // The new words stay in the form.
       toast("Магазин уже оплачен — с прежним названием и текстом", "info", 6000)

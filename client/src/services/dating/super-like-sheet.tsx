@@ -39,18 +39,19 @@ function SuperLikeForm({ onClose, card, kind, price, freeLeft = 0, onSent, onPri
   const [text, setText] = useDraft(`dating_${kind}_${to}`)
   const isSuper = kind === "super"
 
+  // Other words after a lost answer are no other payment.
+  const tell = (outcome: string, earlier: object | undefined) =>
+    earlier ? toast(`${outcome} — с прежними словами`, "info", 6000) : toast(outcome, "success")
   const sendSuper = async (message: string) => {
-    const body = { to, kind, message: message || undefined }
-    const agreed = { expected_price: freeLeft > 0 ? 0 : price }
-    const answer = await buy<DatingSwipeReply>("/api/dating/swipe", body, "Суперлайк", agreed)
-    if (answer) toast(answer.match ? "💘 Матч!" : "⭐ Суперлайк отправлен", "success")
+    const agreed = { message: message || undefined, expected_price: freeLeft > 0 ? 0 : price }
+    const answer = await buy<DatingSwipeReply, typeof agreed>("/api/dating/swipe", { to, kind }, "Суперлайк", agreed)
+    if (answer) tell(answer.match ? "💘 Матч!" : "⭐ Суперлайк отправлен", answer.earlier)
     return answer
   }
   const sendIntro = async (text: string) => {
-    const answer = await buy<DatingIntroReply>("/api/dating/intro", { to, text }, "Написать первым", {
-      expected_price: price,
-    })
-    if (answer) toast(`✉️ Отправлено · ${fmtCoin(answer.amount)} заморожены до ответа`, "success")
+    const agreed = { text, expected_price: price }
+    const answer = await buy<DatingIntroReply, typeof agreed>("/api/dating/intro", { to }, "Написать первым", agreed)
+    if (answer) tell(`✉️ Отправлено · ${fmtCoin(answer.amount)} заморожены до ответа`, answer.earlier)
     return answer && {}
   }
   const [send, isSending] = useAction(async () => {

@@ -4,7 +4,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"
 import { topUpOrThrow } from "@/wallet/shared/need-vlm.ts"
-import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
+import { lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 
 /** What was bought on another device changes the balance here. */
 const NEWS = { on: ["dating:match", "dating:like", "dating:intro", "vlm:updated"] }
@@ -12,9 +12,9 @@ const NEWS = { on: ["dating:match", "dating:like", "dating:intro", "vlm:updated"
 export const fetchDatingMe = (signal?: AbortSignal) => api<DatingMe>("/api/dating/me", { signal })
 
 /** Pays, or offers to top up when the balance is short: nothing comes back then. `agreed` as with `payOnce`. */
-export async function buy<T>(path: string, body: object, reason: string, agreed?: object): Promise<T | undefined> {
+export async function buy<T, W extends object>(path: string, body: object, reason: string, agreed?: W) {
   try {
-    return await payOnce<T>(path, body, agreed)
+    return await payOnce<T, W>(path, body, agreed)
   } catch (error) {
     topUpOrThrow(error, { reason })
   }
@@ -65,11 +65,9 @@ export function useDating() {
 
   /** Buys something in the shop; false when there is too little money for it. */
   const purchase = async (path: string, price: number, reason: string): Promise<boolean> => {
-    // The answer to the first press tells how things stood then.
-    const isRepeated = isUnanswered(path, {})
-    const answer = await buy<DatingMe>(path, {}, reason, { expected_price: price }).catch(lookAgain(reload))
+    const answer = await buy<DatingMe, object>(path, {}, reason, { expected_price: price }).catch(lookAgain(reload))
     if (!answer) return false
-    if ("profile" in answer && !isRepeated) setMe(answer)
+    if ("profile" in answer) setMe(answer)
     else await reload()
     return true
   }

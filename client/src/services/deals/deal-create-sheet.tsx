@@ -11,7 +11,7 @@ import { useSettled } from "@/core/ui/use-settled.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
-import { earlierTerms, isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
+import { isUnanswered, lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { SumField } from "@/wallet/shared/sum-field.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
@@ -121,8 +121,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
       chat_id: chatId,
       expected_price: total,
     }
-    const earlier = earlierTerms(PATH, payment, agreed)
-    const { deal } = await payOnce<DealReply>(PATH, payment, agreed).catch(
+    const { deal, earlier } = await payOnce<DealReply>(PATH, payment, agreed).catch(
       // Premium may have ended since, and the fee is another one.
       lookAgain(reload, load.reload),
     )

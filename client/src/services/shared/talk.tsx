@@ -199,7 +199,11 @@ export function TalkField<Reply>({ name, path, placeholder, attach, withFile, js
         <input
           className="input"
           value={text}
-          onChange={({ target }) => setText(target.value)}
+          onChange={({ target }) => {
+            // The person has gone on: said again, the same words are another message.
+            if (!target.value.trim() && !file) waiting.once = oneEffect()
+            setText(target.value)
+          }}
           onKeyDown={onKeyDown}
           placeholder={placeholder}
           aria-label={placeholder}

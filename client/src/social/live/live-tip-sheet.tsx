@@ -1,6 +1,6 @@
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { Icon, Segments, Sheet } from "@/core/ui/kit.ts"
+import { Icon, Segments, Sheet, useToast } from "@/core/ui/kit.ts"
 import { COIN, cutSum, fmtVlm, readSum } from "@/wallet/shared/money.ts"
 import { payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
@@ -12,6 +12,7 @@ const TIP_PRESETS = [10, 50, 100, 500].map((key) => ({ key, label: String(key) }
 const TEXT_MAX = 120
 
 export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () => void }) {
+  const toast = useToast()
   const [amount, setAmount] = useState("50")
   const [text, setText] = useState("")
   const { wallet } = useWallet()
@@ -19,7 +20,9 @@ export function LiveTipSheet({ chatId, onClose }: { chatId: number; onClose: () 
     const sum = readSum(amount) ?? 0
     if (sum < 1) throw new Error(`Минимум 1 ${COIN}`)
     // Other words after a lost answer are no other payment.
-    await payOnce("/api/vlm/live-tip", { chat_id: chatId, amount: sum }, { text: text.trim() || undefined })
+    const agreed = { text: text.trim() || undefined }
+    const { earlier } = await payOnce("/api/vlm/live-tip", { chat_id: chatId, amount: sum }, agreed)
+    if (earlier) toast(`Донат отправлен — ${earlier.text ? "с прежним сообщением" : "без сообщения"}`, "info", 6000)
     onClose()
   })
   const balance = wallet?.balances?.VLM

@@ -17,15 +17,18 @@ type OpenGiveaway = OpenPayment<GiveawayRequest, GiveawayReply>
 const declined = new Set<string>()
 onAccountWipe(() => declined.clear())
 
-/** One at a time, across all tabs: the other one may be asking for the password. */
-const inTurn = <T>(job: () => Promise<T>) => withLock("vm-giveaways", job)
+/** Each is in the hands of one tab at a time: another one may be asking for the password. */
+const inTurn = <T>(body: GiveawayRequest, job: () => Promise<T>) => withLock(`vm-giveaway ${JSON.stringify(body)}`, job)
 
-export const startGiveaway = (body: GiveawayRequest) => inTurn(() => payOnce<GiveawayReply>(PATH, body))
+export const startGiveaway = (body: GiveawayRequest) => inTurn(body, () => payOnce<GiveawayReply>(PATH, body))
 
 /** The giveaway's request has no answer yet, and is repeated without the person. */
 export const isGiveawayAwaited = (body: GiveawayRequest) => isUnanswered(PATH, body)
 
-async function askAgain({ body, isFresh, repeat }: OpenGiveaway, group: string): Promise<GiveawayReply | undefined> {
+async function askAgain(
+  { body, idemKey, isFresh, repeat }: OpenGiveaway,
+  group: string,
+): Promise<GiveawayReply | undefined> {
   if (isFresh) {
     try {
       // Without the proof the password would be asked for out of nowhere.
@@ -40,7 +43,7 @@ async function askAgain({ body, isFresh, repeat }: OpenGiveaway, group: string):
     confirmLabel: "Отправить",
   })
   if (isWanted) return repeat()
-  declined.add(JSON.stringify(body))
+  declined.add(idemKey)
 }
 
 /** Goes on with those whose answer was lost. `nameOf`: the group's name, as long as the person is in it. */
@@ -49,21 +52,21 @@ export async function finishGiveaways(
   onBegun: (giveaway: GiveawayRecord, chatId: number) => void,
 ): Promise<void> {
   const find = () => openPayments<GiveawayRequest, GiveawayReply>(PATH)
-  if (find().length === 0) return
-  await inTurn(async () => {
-    for (const open of find()) {
-      const { chat_id, total } = open.body
+  for (const { body, idemKey } of find()) {
+    const { chat_id, total } = body
+    await inTurn(body, async () => {
+      const open = find().find((other) => other.idemKey === idemKey)
       const group = nameOf(chat_id)
-      if (group === undefined || declined.has(JSON.stringify(open.body))) continue
+      if (!open || group === undefined || declined.has(idemKey)) return
       try {
         const reply = await askAgain(open, group)
         if (reply) onBegun(reply.giveaway, chat_id)
       } catch (error) {
         const { code, message } = error as ApiError
-        if (code === "PASSWORD_CANCELLED") declined.add(JSON.stringify(open.body))
-        if (!isSettled(error as ApiError)) continue
+        if (code === "PASSWORD_CANCELLED") declined.add(idemKey)
+        if (!isSettled(error as ApiError)) return
         void askConfirm({ title: `Раздача на ${fmtCoin(total)} не началась`, text: message, alert: true })
       }
-    }
-  })
+    })
+  }
 }

@@ -1,8 +1,14 @@
-import type { Priced } from "@contract/common.ts"
+import type { Priced, Repeated } from "@contract/common.ts"
+import { hmac } from "@noble/hashes/hmac.js"
+import { sha256 } from "@noble/hashes/sha2.js"
+import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js"
 import { keptRequests } from "@/conversation/shared/kept-requests.ts"
-import { type ApiError, api, newSendId as idem } from "@/core/net/api.ts"
-import { isAnswered, isSettled } from "@/core/net/one-effect.ts"
+import { findKeys, readJson, writeKey } from "@/core/base/storage.ts"
+import { ApiError, api, newSendId as idem } from "@/core/net/api.ts"
+import { isAnswered, isSettled, orAnew } from "@/core/net/one-effect.ts"
 import { getAccountId } from "@/core/net/session.ts"
+import { heldIdentity } from "@/core/vault/key-store.ts"
+import { noTrace } from "@/core/vault/lock-config.ts"
 
 export { idem }
 
@@ -23,11 +29,37 @@ const presses = keptRequests<Press>("payments")
 const nameOf = (path: string, body: object) => JSON.stringify([path, body])
 
 /** From a clock that was set back since, nobody knows how old it is. */
-const isOlder = ({ at }: Press, ms: number) => Math.abs(Date.now() - at) > ms
+const isOlder = ({ at }: Pick<Press, "at">, ms: number) => Math.abs(Date.now() - at) > ms
 
-function freshPress(name: string): Press | undefined {
-  const press = presses.read()[name]
+// The next start has to know of an open payment in no-trace mode, too. The device keeps no sum and no name of it then, only
+// the request's key, under a hash that nobody can make without the account's own.
+const TRACES = /^vm_paid_/
+function traceOf(name: string): string | undefined {
+  const secret = noTrace() && heldIdentity()
+  return secret ? `vm_paid_${bytesToHex(hmac(sha256, secret, utf8ToBytes(name)))}` : undefined
+}
+
+function keep(name: string, press: Press | null): void {
+  presses.keep(name, press)
+  const trace = traceOf(name)
+  if (trace) writeKey(trace, press && JSON.stringify({ idemKey: press.idemKey, at: press.at }))
+}
+
+/** `agreed` stands in for the words of a press that has left only its trace. */
+function findPress(name: string, agreed?: object): Press | undefined {
+  const trace = traceOf(name)
+  const left = trace && readJson<Press>(trace)
+  return presses.read()[name] ?? (left ? { ...left, agreed } : undefined)
+}
+
+function freshPress(name: string, agreed?: object): Press | undefined {
+  const press = findPress(name, agreed)
   return press && !isOlder(press, AGAIN_MS) ? press : undefined
+}
+
+function dropOld(): void {
+  for (const [name, press] of Object.entries(presses.read())) if (isOlder(press, KEEP_MS)) presses.keep(name, null)
+  for (const key of findKeys(TRACES)) if (isOlder(readJson<Press>(key)!, KEEP_MS)) writeKey(key, null)
 }
 
 /** `proof`: takes the place of the question for the password. */
@@ -35,7 +67,7 @@ async function send<T>(name: string, { idemKey, agreed }: Press, proof?: { auth_
   const [path, body] = JSON.parse(name) as [string, object]
   /** A newer payment that has taken this one's place stays. */
   const close = () => {
-    if (presses.read()[name]?.idemKey === idemKey) presses.keep(name, null)
+    if (findPress(name)?.idemKey === idemKey) keep(name, null)
   }
   try {
     const fields = { ...body, ...agreed, idempotency_key: idemKey, ...proof }
@@ -48,17 +80,31 @@ async function send<T>(name: string, { idemKey, agreed }: Press, proof?: { auth_
   }
 }
 
-async function pay<T>(name: string, agreed?: object): Promise<T> {
-  for (const [old, press] of Object.entries(presses.read())) if (isOlder(press, KEEP_MS)) presses.keep(old, null)
-  const known = freshPress(name)
+/** What the person reads when the service knows the request by other words, and this device doesn't know them any more. */
+const OTHER_WORDS = "Такой платёж уже отправлялся, его ответ потерялся. Прежде чем платить снова, проверьте историю"
+
+const wordsOf = ({ expected_price: _, ...words }: Priced = {}) => JSON.stringify(words)
+
+async function pay<T, W extends object>(name: string, agreed?: W): Promise<Paid<T, W>> {
+  dropOld()
+  const known = freshPress(name, agreed)
   const press = { ...(known ?? { idemKey: idem(), agreed }), at: Date.now() }
-  presses.keep(name, press)
+  keep(name, press)
   try {
-    return await send<T>(name, press)
+    const reply = send<Paid<T, W>>(name, press)
+    if (!known) return await reply
+    const first = (known.agreed ?? {}) as W
+    const earlier = wordsOf(first) === wordsOf(agreed) ? undefined : first
+    return await orAnew(
+      reply.then((answer) => ({ ...answer, earlier })),
+      () => pay(name, agreed),
+    )
   } catch (error) {
+    const { code = "" } = error as ApiError
+    if (code === "OTHER_REQUEST") throw new ApiError(OTHER_WORDS, { status: 409, code })
     // The password was asked for and not given: nothing was paid, unless another tab has pressed since.
-    const isOnlyOne = !known && presses.read()[name]?.at === press.at
-    if (isOnlyOne && (error as ApiError).code?.startsWith("PASSWORD_")) presses.keep(name, null)
+    const isOnlyOne = !known && findPress(name)?.at === press.at
+    if (isOnlyOne && code.startsWith("PASSWORD_")) keep(name, null)
     throw error
   }
 }
@@ -68,19 +114,22 @@ const DOUBLE_MS = 600
 /** This page's payments, until a moment after their answer. */
 const underway = new Map<string, Promise<unknown>>()
 
+/** `earlier`: the words that went out, where the person has changed them since a press that got no answer. */
+export type Paid<T, W extends object = object> = T & Repeated & { earlier?: W }
+
 /**
  * The way of everything that costs money: `payOnce("/api/vlm/transfer", { to, amount })`. Whoever reads "no connection"
  * opens the sheet again, or the whole app, and presses once more, to pay once: within ten minutes the same payment is the
  * same request. Another sum or another person is another payment. `agreed`: what the person has agreed to with it, such as
- * a price that may rise. Until an answer comes, what they agreed to first counts: at the new price it would be paid a
- * second time.
+ * a price that may rise, or words. Until an answer comes, what they agreed to first counts: at the new price it would be
+ * paid a second time. Who asks for words has to tell of `earlier` ones.
  */
-export function payOnce<T>(path: string, body: object, agreed?: object): Promise<T> {
+export function payOnce<T, W extends object = object>(path: string, body: object, agreed?: W): Promise<Paid<T, W>> {
   const name = nameOf(path, body)
   const mine = `${getAccountId()} ${name}`
   const running = underway.get(mine)
-  if (running) return running as Promise<T>
-  const payment = pay<T>(name, agreed)
+  if (running) return running as Promise<Paid<T, W>>
+  const payment = pay<T, W>(name, agreed)
   const end = () => underway.delete(mine)
   payment.then(() => setTimeout(end, DOUBLE_MS), end)
   underway.set(mine, payment)
@@ -104,27 +153,19 @@ export const lookAgain =
  */
 export const isUnanswered = (path: string, body: object): boolean => freshPress(nameOf(path, body)) !== undefined
 
-/**
- * What the next press pays for if that isn't `agreed`: a press that got no answer had other words. Whoever has changed them
- * since has to hear of it. Prices don't count.
- */
-export function earlierTerms<T extends object>(path: string, body: object, agreed: T): T | undefined {
-  const press = freshPress(nameOf(path, body))
-  if (!press) return
-  const wordsOf = ({ expected_price: _, ...words }: Priced) => JSON.stringify(words)
-  const first = (press.agreed ?? {}) as T
-  return wordsOf(first) === wordsOf(agreed) ? undefined : first
+/** The person knows by other ways what came of it: the same payment from now on is a new one. */
+export function forgetPayment(idemKey: string): void {
+  for (const [name, press] of Object.entries(presses.read())) if (press.idemKey === idemKey) keep(name, null)
 }
 
 /** A payment that nobody has heard of since. */
 export interface OpenPayment<B, T> {
   body: B
+  idemKey: string
   /** The person has pressed just now, and may not be asked for it again. */
   isFresh: boolean
   /** The same request once more. */
   repeat(proof?: { auth_key: string }): Promise<T>
-  /** What it led to is known by other ways: the same payment from now on is a new one. */
-  forget(): void
 }
 
 export const openPayments = <B, T>(path: string): OpenPayment<B, T>[] =>
@@ -134,9 +175,9 @@ export const openPayments = <B, T>(path: string): OpenPayment<B, T>[] =>
     return [
       {
         body,
+        idemKey: press.idemKey,
         isFresh: !isOlder(press, AGAIN_MS),
         repeat: (proof) => send<T>(name, press, proof),
-        forget: () => presses.keep(name, null),
       },
     ]
   })
