@@ -7,6 +7,7 @@ import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import { iceServers } from "../base/ice.ts"
 import { isSealed, textOf } from "../base/input.ts"
 import { confirmPassword, hashPassword } from "../base/passwords.ts"
+import { photoForm, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { announceChat, leaveAllChats } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
@@ -16,8 +17,6 @@ import { loginFor, usernameFor } from "./handles.ts"
 import { endOthers } from "./sessions.ts"
 
 const RENAME_DAYS = 14
-const MB = 1024 * 1024
-const PHOTO_MB = 3
 
 export function me(app: Service) {
   const { http, accounts, clock, state } = app
@@ -55,14 +54,13 @@ export function me(app: Service) {
       if (display_name !== undefined) next.display_name = textOf(display_name, "имя", 64)
       if (bio !== undefined) next.about = textOf(bio, "текст о себе", 140, false)
       if (avatar instanceof File) {
-        if (avatar.size > PHOTO_MB * MB) throw new Failure(413, "Фото больше 3 МБ", "FILE_TOO_BIG")
-        const bytes = new Uint8Array(await avatar.arrayBuffer())
+        const bytes = await readPhoto(avatar)
         dropFile(state, user.avatar)
         next.avatar = fileUrl(keepFile(state, bytes))
       }
       return changed(Object.assign(user, next))
     },
-    { limit: (PHOTO_MB + 1) * MB },
+    { limit: photoForm() },
   )
 
   http.delete("/api/me/avatar", ({ user }) => {

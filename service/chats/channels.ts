@@ -4,6 +4,7 @@ import type { ChatReply, FoundChat, ResolvedChatReply } from "../../contract/cha
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import { nameOf, textOf } from "../base/input.ts"
+import { photoForm, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { type Channel, channelByName, enterAsAdmin, enterAsOwner, isOpen } from "./channel-access.ts"
 import { keepChat } from "./chat-ops.ts"
@@ -24,7 +25,6 @@ export const CATEGORIES: ChannelCategory[] = [
   ["sport", "Спорт"],
   ["other", "Другое"],
 ]
-const PHOTO_BYTES = 3 * 1024 * 1024
 const USERNAME = /^[a-z][a-z0-9_]{4,31}$/
 
 function foundChat(app: Service, { id, name, avatar, about = "", channel }: ChatRecord): FoundChat {
@@ -98,7 +98,7 @@ export function channels(app: Service) {
       const { form } = call
       if (!form) throw badInput("Пустая форма")
       const photo = form.get("avatar")
-      const bytes = photo instanceof File ? new Uint8Array(await photo.arrayBuffer()) : null
+      const bytes = photo instanceof File ? await readPhoto(photo) : null
       const entry = enterAsAdmin(app, call)
       const { chat, me } = entry
       const isOwner = me.role === "owner"
@@ -135,7 +135,6 @@ export function channels(app: Service) {
       // Only 18+ channels sell anything: what stayed closed could never be paid for. The next time it is reviewed anew.
       if (!next.adult) Object.assign(next, { adult_status: undefined, sub_price: 0, private_price: 0 })
       if (next.sub_price === 0) next.closed = false
-      if (bytes && bytes.length > PHOTO_BYTES) throw new Failure(413, "Фото больше 3 МБ", "FILE_TOO_BIG")
       Object.assign(chat, { name, about })
       if (bytes || text("remove_avatar") === "true") {
         dropFile(app.state, chat.avatar)
@@ -146,7 +145,7 @@ export function channels(app: Service) {
       if (isNew) startReview(app, chat)
       return keepChat(app, entry)
     },
-    { limit: PHOTO_BYTES + 64 * 1024 },
+    { limit: photoForm() },
   )
 
   http.post("/api/channels/:id{[0-9]+}/invite/reset", (call): ChatReply => {

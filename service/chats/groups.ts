@@ -2,6 +2,7 @@ import type { GroupLogReply } from "../../contract/chat.ts"
 import { badInput, Failure, forbidden } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import { keysForExactly, keysOf, textOf } from "../base/input.ts"
+import { photoForm, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { announceChat, keepChat } from "./chat-ops.ts"
 import type { ChatRecord } from "./chat-records.ts"
@@ -12,7 +13,6 @@ import { enterGroup, needRight, noteDone, switches } from "./group-access.ts"
 import { groupLog } from "./group-log.ts"
 import { keepKeys } from "./new-chats.ts"
 
-const PHOTO_BYTES = 3 * 1024 * 1024
 const SLOW_STEPS = [0, 10, 30, 60, 300, 900, 3600]
 const LOG_PAGE = 50
 
@@ -81,7 +81,7 @@ export function groups(app: Service) {
     "/api/groups/:id{[0-9]+}",
     async (call) => {
       const fields: Record<string, unknown> = call.form ? Object.fromEntries(call.form) : call.body
-      const photo = fields.avatar instanceof File ? new Uint8Array(await fields.avatar.arrayBuffer()) : null
+      const photo = fields.avatar instanceof File ? await readPhoto(fields.avatar) : null
       const entry = enterGroup(app, call)
       const { chat, me } = entry
       const has = (...names: string[]) => names.some((name) => fields[name] !== undefined)
@@ -97,7 +97,6 @@ export function groups(app: Service) {
       if (has("slow_sec") && !SLOW_STEPS.includes(next.slow_sec!)) throw badInput("Неизвестный срок")
       if (has("topics")) next.topics = fields.topics === true
       if (has("auto_join")) next.auto_join = fields.auto_join === true
-      if (photo && photo.length > PHOTO_BYTES) throw new Failure(413, "Фото больше 3 МБ", "FILE_TOO_BIG")
       if (photo || fields.remove_avatar === true) {
         dropFile(app.state, chat.avatar)
         next.avatar = photo && fileUrl(keepFile(app.state, photo))
@@ -106,6 +105,6 @@ export function groups(app: Service) {
       Object.assign(chat, next)
       return keepChat(app, entry)
     },
-    { limit: PHOTO_BYTES + 64 * 1024 },
+    { limit: photoForm() },
   )
 }

@@ -1,7 +1,7 @@
 import type { KycReply, KycRequest } from "../../contract/moderation.ts"
 import type { UserRecord } from "../base/accounts.ts"
-import { pictureReply } from "../base/drawing.ts"
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
+import { pictureReply } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 
 /** So long after the connection, a client of the staff has its screens. */

@@ -11,6 +11,7 @@ import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { fileUrl, keepFile } from "../base/files.ts"
 import { textOf } from "../base/input.ts"
+import { photoForm, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { channelByName } from "../chats/channel-access.ts"
@@ -18,7 +19,6 @@ import { CATEGORIES } from "../chats/channels.ts"
 import { checkPrice, MILLION, readAmount, take } from "../people/balances.ts"
 import { adStore, type CampaignRecord, configFor, endCampaign, isLive, LEAST_BUDGET, viewPrice } from "./ads-records.ts"
 
-const IMAGE_BYTES = 3 * 1024 * 1024
 const MOST_TOPICS = 6
 const REVIEW_MS = 5000
 const UPLOADED = /^\/uploads\/[\w-]{32}$/
@@ -145,13 +145,10 @@ export function ads(app: Service) {
 
   http.post(
     "/api/ads/image",
-    async ({ form }): Promise<AdImageReply> => {
-      const image = form?.get("image")
-      if (!(image instanceof File)) throw badInput("Нет картинки")
-      if (image.size > IMAGE_BYTES) throw new Failure(413, "Картинка больше 3 МБ", "FILE_TOO_BIG")
-      return { url: fileUrl(keepFile(state, new Uint8Array(await image.arrayBuffer()))) }
-    },
-    { limit: IMAGE_BYTES + 64 * 1024 },
+    async ({ form }): Promise<AdImageReply> => ({
+      url: fileUrl(keepFile(state, await readPhoto(form?.get("image")))),
+    }),
+    { limit: photoForm() },
   )
 
   http.get("/api/ads/forecast", ({ query }): AdForecast => {

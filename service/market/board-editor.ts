@@ -10,6 +10,7 @@ import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
+import { photoForm, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { MILLION, readAmount } from "../people/balances.ts"
 import { type Place, placeOf } from "./board-catalog.ts"
@@ -184,16 +185,13 @@ export function boardEditor(app: Service) {
   http.post(
     `${LISTING}/photo`,
     async (call) => {
-      const photo = call.form?.get("photo")
-      if (!(photo instanceof File)) throw badInput("Нет фото")
-      if (photo.size > PHOTO_MB * MB) throw new Failure(413, `Фото больше ${PHOTO_MB} МБ`, "FILE_TOO_BIG")
-      const bytes = new Uint8Array(await photo.arrayBuffer())
+      const bytes = await readPhoto(call.form?.get("photo"), PHOTO_MB)
       const listing = ownOpen(call)
       if (listing.photos.length >= MOST_PHOTOS) throw badInput(`Не больше ${MOST_PHOTOS} фото`)
       listing.photos = [...listing.photos, fileUrl(keepFile(state, bytes))]
       return reply(keepListing(app, listing))
     },
-    { limit: (PHOTO_MB + 1) * MB },
+    { limit: photoForm(PHOTO_MB) },
   )
   http.delete(`${LISTING}/photo`, (call) => {
     const listing = ownOpen(call)

@@ -9,13 +9,12 @@ import type {
   DatingPrefs,
   DatingSwitches,
 } from "../../contract/dating.ts"
-import { kindOf } from "../base/attachments.ts"
 import { DAY, MINUTE } from "../base/clock.ts"
-import { pictureReply } from "../base/drawing.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
+import { photoForm, pictureReply, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { checkPrice, take } from "../people/balances.ts"
 import { placeOf } from "../people/person-records.ts"
@@ -32,7 +31,6 @@ import {
   priceOf,
 } from "./dating-records.ts"
 
-const MB = 1024 * 1024
 const PHOTO_MB = 6
 const MOST_PHOTOS = 6
 const MOST_INTERESTS = 10
@@ -150,11 +148,7 @@ export function datingOwn(app: Service) {
   http.post(
     "/api/dating/photos",
     async ({ user, form }): Promise<DatingPhotoReply> => {
-      const photo = form?.get("photo")
-      if (!(photo instanceof File)) throw badInput("Нет фото")
-      if (photo.size > PHOTO_MB * MB) throw new Failure(413, `Фото больше ${PHOTO_MB} МБ`, "FILE_TOO_BIG")
-      const bytes = new Uint8Array(await photo.arrayBuffer())
-      if (!kindOf(bytes).startsWith("image/")) throw badInput("Это не фото")
+      const bytes = await readPhoto(form?.get("photo"), PHOTO_MB)
       const person = datingPerson(app, user)
       if (person.photos.length >= MOST_PHOTOS) throw new Failure(409, `Не больше ${MOST_PHOTOS} фото`)
       // The owner's id stands in front: the photo's address tells whose it is.
@@ -162,7 +156,7 @@ export function datingOwn(app: Service) {
       people.put({ ...person, photos: [...person.photos, { id, file: keepFile(state, bytes) }] })
       return { me: datingMe(app, user) }
     },
-    { limit: (PHOTO_MB + 1) * MB },
+    { limit: photoForm(PHOTO_MB) },
   )
 
   http.post("/api/dating/photos/order", ({ user, body }): DatingMe => {

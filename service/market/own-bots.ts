@@ -12,6 +12,7 @@ import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
+import { photoForm, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { serviceBot, tellPerson } from "../chats/bots.ts"
 import { announceChat, removeChat } from "../chats/chat-ops.ts"
@@ -20,7 +21,6 @@ import { chatFor } from "../chats/chat-views.ts"
 import { botNameFor } from "./own-bots-names.ts"
 import { createBot, hashOfToken, ID_OFFSET, newToken, type OwnBot, ownBots } from "./own-bots-records.ts"
 
-const PHOTO_BYTES = 3 * 1024 * 1024
 const ONE = "/api/bots/:id{[0-9]+}"
 
 /** Telegram can't be asked from here: this token is the only one that it would know. */
@@ -99,15 +99,12 @@ export function ownBotRoutes(app: Service) {
   http.post(
     `${ONE}/avatar`,
     async (call): Promise<BotReply> => {
-      const photo = call.form?.get("avatar")
-      if (!(photo instanceof File)) throw badInput("Нет фото")
-      if (photo.size > PHOTO_BYTES) throw new Failure(413, "Фото больше 3 МБ", "FILE_TOO_BIG")
-      const bytes = new Uint8Array(await photo.arrayBuffer())
+      const bytes = await readPhoto(call.form?.get("avatar"))
       const bot = open(call)
       dropFile(state, accounts.users.get(bot.id)!.avatar)
       return changeFace(bot, { avatar: fileUrl(keepFile(state, bytes)) })
     },
-    { limit: PHOTO_BYTES + 64 * 1024 },
+    { limit: photoForm() },
   )
   http.delete(`${ONE}/avatar`, (call): BotReply => {
     const bot = open(call)

@@ -1,4 +1,5 @@
 import type { StickerPackReply, StickerPacksReply } from "@contract/stickers.ts"
+import sharp from "sharp"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { openTestApp, type Person } from "../../tests/harness/service.ts"
 
@@ -8,7 +9,11 @@ beforeAll(async () => {
 })
 afterAll(() => service.close())
 
-const PNG = Buffer.from("\x89PNG\r\n\x1a\n then the picture", "latin1")
+const square = (side: number) =>
+  sharp({ create: { width: side, height: side, channels: 3, background: "teal" } })
+    .png()
+    .toBuffer()
+const PNG = await square(2)
 const formOf = (bytes: Uint8Array<ArrayBuffer>) => {
   const form = new FormData()
   form.append("file", new File([bytes], "sticker.png"))
@@ -29,7 +34,13 @@ test("a pack belongs to one person and is added by others until it is deleted", 
   const picture = () => service.app.http.hono.request(`/api/stickers/img/${sticker}`, {}, { incoming: { socket: {} } })
   expect(Buffer.from(await (await picture()).arrayBuffer())).toEqual(PNG)
 
-  for (const bytes of [Buffer.from("<svg onload=alert(1)>"), Buffer.concat([PNG, Buffer.alloc(300 * 1024)])]) {
+  // The last one is a small file that unpacks to many megabytes.
+  const refused = [
+    Buffer.from("<svg onload=alert(1)>"),
+    Buffer.concat([PNG, Buffer.alloc(300 * 1024)]),
+    await square(3000),
+  ]
+  for (const bytes of refused) {
     await expect(ask(owner, "POST", `${path}/stickers`, formOf(bytes))).rejects.toThrow()
   }
   for (const [method, to, body] of [

@@ -1,8 +1,9 @@
 import { randomBytes } from "node:crypto"
 import type { StickerPack, StickerPackReply, StickerPacksReply } from "../../contract/stickers.ts"
-import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
+import { Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse, keepFile } from "../base/files.ts"
 import { textOf } from "../base/input.ts"
+import { checkPicture } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 
 interface PackRecord {
@@ -26,11 +27,6 @@ interface AddedRecord {
 }
 
 const MAX_BYTES = 300 * 1024
-
-function isPicture(bytes: Uint8Array): boolean {
-  const start = Buffer.from(bytes.subarray(0, 12)).toString("latin1")
-  return start.startsWith("\x89PNG\r\n\x1a\n") || /^RIFF.{4}WEBP$/s.test(start)
-}
 
 export function stickers({ http, state, accounts }: Service) {
   const packs = state.table<PackRecord>("sticker_packs")
@@ -119,9 +115,9 @@ export function stickers({ http, state, accounts }: Service) {
     async ({ user, params, form }) => {
       const file = form?.get("file")
       const bytes = file instanceof File ? new Uint8Array(await file.arrayBuffer()) : new Uint8Array()
-      const pack = ownPack(user.id, params.id)
       if (bytes.length > MAX_BYTES) throw new Failure(413, "Стикер больше 300 КБ", "FILE_TOO_BIG")
-      if (!isPicture(bytes)) throw badInput("Стикер должен быть картинкой PNG или WebP")
+      await checkPicture(bytes, ["png", "webp"], "Стикер должен быть картинкой PNG или WebP")
+      const pack = ownPack(user.id, params.id)
       pictures.put({ id: state.nextId("stickers"), pack_id: pack.id, file: keepFile(state, bytes) })
       return replyFor(user.id, pack)
     },

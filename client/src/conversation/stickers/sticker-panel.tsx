@@ -1,5 +1,6 @@
 import { useEffect } from "react"
 import { raise } from "@/core/base/window-events.ts"
+import { SmallPicture } from "@/core/ui/kit.ts"
 import css from "./sticker-panel.module.css"
 import { stickerStore, useStickerPacks } from "./sticker-store.ts"
 import { BUILTIN_STICKERS, stickerImageUrl } from "./sticker-text.ts"
@@ -65,7 +66,7 @@ interface ButtonProps extends Props {
 function StickerButton({ id, title, label = title, onPick }: ButtonProps) {
   return (
     <button type="button" title={title} aria-label={label} onClick={() => onPick(id)}>
-      <img src={stickerImageUrl(id)} alt={label} loading="lazy" decoding="async" draggable={false} />
+      <SmallPicture src={stickerImageUrl(id)} alt={label} loading="lazy" />
     </button>
   )
 }

@@ -4,6 +4,7 @@ import css from "./avatar.module.css"
 import { cls } from "./cls.ts"
 import { Icon } from "./icon.tsx"
 import { type Face, initialsOf, isOfficial, nameHue, shownName } from "./person.ts"
+import { SmallPicture } from "./small-picture.tsx"
 import { useRetry } from "./use-retry.ts"
 
 export interface AvatarProps {
@@ -37,7 +38,7 @@ export function Avatar({ user, size = 44, online, className }: AvatarProps) {
   return (
     <span className={cls("avatar", css.avatar, saved && "saved", official && "official", className)} style={style}>
       {picture ? (
-        <img src={url} alt="" draggable={false} decoding="async" onError={() => setFailed(url)} />
+        <SmallPicture src={url} alt="" onError={() => setFailed(url)} />
       ) : saved ? (
         <span className={css.saved}>
           <Icon name="lock" size={size * 0.46} />

@@ -22,7 +22,13 @@ test("a face falls back from its picture, and tries a new one", async () => {
   await expect.element(page.getByText("АК")).toBeVisible()
   await screen.rerender(<Avatar user={{ ...user, avatar: PIXEL }} />)
   await expect.element(page.getByText("АК")).not.toBeInTheDocument()
-  expect(screen.container.querySelector("img")!.src).toBe(PIXEL)
+  const picture = screen.container.querySelector("img")!
+  expect(picture.src).toBe(PIXEL)
+  await expect.element(picture).toBeVisible()
+  // A file of some kilobytes that takes gigabytes once it is drawn.
+  const huge = Object.assign(document.createElement("canvas"), { width: 3000, height: 3000 }).toDataURL()
+  await screen.rerender(<Avatar user={{ ...user, avatar: huge }} />)
+  await expect.element(page.getByText("АК")).toBeVisible()
   await screen.rerender(<Avatar user={{ display_name: "Анна", saved: true }} />)
   expect(screen.container.querySelector("path")!.getAttribute("d")).toBe(ICON_PATHS.lock)
   await screen.rerender(<Avatar user={{ display_name: "Погода", is_bot: true }} />)

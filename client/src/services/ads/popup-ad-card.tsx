@@ -1,11 +1,9 @@
 import type { ServedAd } from "@contract/ads.ts"
 import { useEffect, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
-import { useLoad } from "@/core/hooks/use-load.ts"
-import { refuseHugePicture } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { mediaUrl } from "@/core/net/mirrors.ts"
-import { IconBtn, Layer, Modal, useToast } from "@/core/ui/kit.ts"
+import { IconBtn, Layer, Modal, SmallPicture, useToast } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { openPromoLink } from "../shared/promo-link.ts"
 import css from "./popup-ad.module.css"
@@ -149,13 +147,8 @@ function Panels({ ad, onGo, onClose, inline }: Props) {
 function Picture({ ad: { image, url } }: Pick<Props, "ad">) {
   // Pictures of the site itself lie beside the page.
   const src = image?.startsWith("/promo/") ? image : mediaUrl(image)
-  const { data, error } = useLoad(async () => {
-    if (src) await refuseHugePicture(src)
-    return src
-  }, [src])
-  if (src && !error) {
-    return data === src ? <img className={css.picture} src={src} alt="" /> : <div className={css.picture} />
-  }
+  const [isBroken, setBroken] = useState(false)
+  if (src && !isBroken) return <SmallPicture className={css.picture} src={src} alt="" onError={() => setBroken(true)} />
   return (
     <div className={css.art} data-kind={url === "product:casino" ? "casino" : "plain"} aria-hidden="true">
       <span>{url === "product:casino" ? "🎰" : "📣"}</span>

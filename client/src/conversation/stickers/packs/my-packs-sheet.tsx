@@ -5,7 +5,7 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
-import { Icon, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
+import { Icon, Row, Sheet, SmallPicture, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
 import { stickerStore, useStickerPacks } from "../sticker-store.ts"
 import { stickerImageUrl } from "../sticker-text.ts"
 import { MAX_PACK_NAME, stickerCount } from "./pack-text.ts"
@@ -51,7 +51,7 @@ function PackRow({ pack, onClick }: { pack: StickerPack; onClick: () => void }) 
     <Row
       left={
         <span className={css.face}>
-          {first ? <img src={stickerImageUrl(`u${first.id}`)} alt="" /> : <Icon name="smile" size={24} />}
+          {first ? <SmallPicture src={stickerImageUrl(`u${first.id}`)} alt="" /> : <Icon name="smile" size={24} />}
         </span>
       }
       title={pack.name}

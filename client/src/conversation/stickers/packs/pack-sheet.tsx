@@ -11,7 +11,18 @@ import { api } from "@/core/net/api.ts"
 import { getShareBase } from "@/core/net/mirrors.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
 import { inPage } from "@/core/ui/in-page.ts"
-import { askConfirm, Field, Icon, IconBtn, Row, Sheet, Spinner, useToast, Waiting } from "@/core/ui/kit.ts"
+import {
+  askConfirm,
+  Field,
+  Icon,
+  IconBtn,
+  Row,
+  Sheet,
+  SmallPicture,
+  Spinner,
+  useToast,
+  Waiting,
+} from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
 import { stickerStore } from "../sticker-store.ts"
 import { stickerImageUrl } from "../sticker-text.ts"
@@ -159,7 +170,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
       <div className={css.grid}>
         {stickers.map((sticker) => (
           <div key={sticker.id} className={css.cell}>
-            <img src={stickerImageUrl(`u${sticker.id}`)} alt={sticker.emoji || "Стикер"} loading="lazy" />
+            <SmallPicture src={stickerImageUrl(`u${sticker.id}`)} alt={sticker.emoji || "Стикер"} loading="lazy" />
             {mine && (
               <IconBtn
                 name="close"
