@@ -119,7 +119,7 @@ export async function apiFetch(
  * The bytes of an answer as they come. Throws when it breaks off: half an answer taken for a whole one would look like
  * success. `idleLimit`: milliseconds without a single byte until it is given up.
  */
-async function* partsOf(response: Response, signal?: AbortSignal | null, idleLimit?: number) {
+export async function* partsOf(response: Response, signal?: AbortSignal | null, idleLimit?: number) {
   const reader = response.body?.getReader()
   try {
     for (;;) {

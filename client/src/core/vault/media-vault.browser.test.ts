@@ -190,6 +190,33 @@ test("the server's only copy goes after this device has stored it, and is fetche
   await expect(tab.loadMessageMedia(gone, key, payload)).rejects.toThrow("Файл больше не хранится на сервере")
 })
 
+test("a download that breaks off goes on where it did, from any mirror", async () => {
+  const text = "Анна".repeat(50_000)
+  const { chat, message } = await sendFile(text, { ephemeral: "1" })
+  await restartAs(boris)
+  const key = (await tab.fetchChatKey(chat as Chat))!
+  const page = tab.frame.contentWindow!
+  const { fetch } = page
+  const asked: (string | null)[] = []
+  page.fetch = async (url, init) => {
+    const answer = await fetch(url, init)
+    if (!String(url).endsWith(message.file_url!)) return answer
+    asked.push(new Headers(init?.headers).get("Range"))
+    if (asked.length > 3) return answer
+    // Of the third try nothing comes: it ends there until somebody asks again.
+    const parts = asked.length < 3 ? [new Uint8Array(await answer.arrayBuffer()).slice(0, 1000)] : []
+    const pull = (stream: ReadableStreamDefaultController) => {
+      const part = parts.pop()
+      if (part) stream.enqueue(part)
+      else stream.error(new TypeError("broken"))
+    }
+    return new Response(new ReadableStream({ pull }, { highWaterMark: 0 }), answer)
+  }
+  await expect(tab.loadMessageMedia(message, key, {})).rejects.toThrow("Нет соединения с сервером")
+  expect((await (await tab.loadMessageMedia(message, key, {})).text()) === text).toBe(true)
+  expect(asked).toEqual([null, "bytes=1000-", "bytes=2000-", "bytes=2000-"])
+})
+
 test("a file that can't be stored is shown but not confirmed to the server", async () => {
   const { chat, message } = await sendFile("Снимок", { ephemeral: "1" })
   await restartAs(boris)

@@ -7,9 +7,9 @@ import { forgetsSites } from "../base/platform.ts"
 import { readKey, writeKey } from "../base/storage.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
-import { mediaUrl } from "../net/mirrors.ts"
+import { mediaUrl, reprobeBases } from "../net/mirrors.ts"
 import { certainNow } from "../net/session.ts"
-import { NO_ANSWER, NO_CONNECTION, readParts } from "../net/transport.ts"
+import { NO_ANSWER, NO_CONNECTION, partsOf } from "../net/transport.ts"
 import type { ChatKey } from "./chat-keys.ts"
 import { openFile, openFromVault, sealForVault } from "./file-sealer.ts"
 import { type Store, transact } from "./local-db.ts"
@@ -99,6 +99,8 @@ let urls = new Map<number, ShownUrl>()
 /** Files that only memory holds: for good in no-trace mode, else until they can be written. */
 const held = new Map<number, MediaFile & { write: boolean }>()
 const loads = new Map<number, Promise<Blob>>()
+/** What has come of the files whose download broke off, by their paths. */
+const begun = new Map<string, Blob>()
 /** The latest write of each file. Who drops the file takes it from here, and a write that still runs stores nothing. */
 const writes = new Map<number, object>()
 
@@ -164,6 +166,7 @@ export function resetMediaVault(): void {
   urls = new Map()
   held.clear()
   loads.clear()
+  begun.clear()
 }
 
 onAccountWipe(resetMediaVault)
@@ -298,18 +301,39 @@ const GONE = "Файл больше не хранится на сервере"
 /** Trying again is no use. `text`: of the failure. */
 export const isFileGone = (text: string): boolean => /больше не хранится/i.test(text)
 
-/** Takes as long as it takes, but not for ever: others wait for their turn. */
-async function download(url: string): Promise<Blob> {
+async function ask(url: string, from: number): Promise<Response> {
   const stop = new AbortController()
-  let response: Response
+  const headers: HeadersInit = from > 0 ? { Range: `bytes=${from}-` } : {}
   try {
-    response = await withTimeout(fetch(url, { signal: stop.signal }), NO_BYTE_MS)
+    return await withTimeout(fetch(url, { signal: stop.signal, headers }), NO_BYTE_MS)
   } catch (error) {
     stop.abort()
     throw new Error((error as Error).message === "timeout" ? NO_ANSWER : NO_CONNECTION)
   }
-  if (!response.ok) throw new Error(UNAVAILABLE)
-  return new Blob(await readParts(response, null, NO_BYTE_MS))
+}
+
+/**
+ * Takes as long as it takes, but not for ever: others wait for their turn. Where it broke off it goes on, at once as long
+ * as something comes, and when somebody asks again.
+ */
+async function download(path: string): Promise<Blob> {
+  for (;;) {
+    const before = begun.get(path)
+    const parts: BlobPart[] = []
+    try {
+      const response = await ask(mediaUrl(path)!, before?.size ?? 0)
+      if (!response.ok) throw new Error(UNAVAILABLE)
+      if (before && response.status === 206) parts.push(before)
+      for await (const part of partsOf(response, null, NO_BYTE_MS)) parts.push(part)
+      begun.delete(path)
+      return new Blob(parts)
+    } catch (error) {
+      const now = new Blob(parts)
+      if (now.size <= (before?.size ?? 0)) throw error
+      begun.set(path, now)
+      await reprobeBases()
+    }
+  }
 }
 
 async function load(message: FileMessage, key: ChatKey | null, payload: FilePayload): Promise<Blob> {
@@ -318,13 +342,12 @@ async function load(message: FileMessage, key: ChatKey | null, payload: FilePayl
   if (stored) return stored
   const type = payload.mime || "application/octet-stream"
   // These stay on the server, unsealed.
-  const external = meta?.external ? mediaUrl(payload.url) : null
+  const external = meta?.external && payload.url
   if (external) return (await download(external)).slice(0, undefined, type)
 
-  const url = mediaUrl(path)
-  if (!url) throw new Error(GONE)
+  if (!path) throw new Error(GONE)
   if (!key) throw new Error("Ключ чата недоступен")
-  const file = await openFile(key, await download(url), type)
+  const file = await openFile(key, await download(path), type)
   if (loads.has(id)) await storeMedia(id, file, type, chat, undefined, message)
   return file
 }
