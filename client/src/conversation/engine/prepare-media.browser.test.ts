@@ -54,6 +54,9 @@ test("what would not get smaller or would break goes out as it is", async () => 
   // But nobody learns from it where it was taken.
   const photo = await compressImage(new Blob([tiny, "Exif"], { type: "image/png" }))
   expect([photo.mime, await photo.blob.text()]).toEqual(["image/webp", expect.not.stringContaining("Exif")])
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path d="M0 0h9v9"/></svg>'
+  const { mime } = await compressImage(new Blob([drawing], { type: "image/svg+xml" }), { jpeg: true })
+  expect(mime).toBe("image/jpeg")
   const gif = new File(["GIF89a"], "кот.gif", { type: "image/gif" })
   expect(await prepareMedia(gif)).toMatchObject({ blob: gif, name: "кот.gif", w: null })
   const unknown = new File(["?"], "фото.heic", { type: "image/heic" })

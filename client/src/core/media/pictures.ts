@@ -152,7 +152,9 @@ export async function compressImage(file: Blob, options: PictureOptions = {}): P
     const { scale, width, height } = fitInto(bitmap.width, bitmap.height, maxDim)
     const blob = await encode(drawScaled(bitmap.source, width, height), quality, jpeg)
     const isSmaller = scale < 1 || blob.size < file.size
-    if (!isSmaller && !(await hasDetails(file))) return { blob: file, mime: file.type, w: width, h: height }
+    // Some browsers show no others, and an SVG that somebody else has made is shown in none.
+    const isCommon = /^image\/(jpeg|png|webp)$/.test(file.type)
+    if (!isSmaller && isCommon && !(await hasDetails(file))) return { blob: file, mime: file.type, w: width, h: height }
     return { blob, mime: blob.type, w: width, h: height }
   } finally {
     bitmap.release()

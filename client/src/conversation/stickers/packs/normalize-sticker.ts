@@ -1,4 +1,4 @@
-import { canvasToBlob, loadBitmap } from "@/core/media/pictures.ts"
+import { canvasToBlob, drawScaled, loadBitmap } from "@/core/media/pictures.ts"
 
 const SIDE = 512
 const MAX_BYTES = 300 * 1024
@@ -23,7 +23,10 @@ export async function normalizeSticker(file: Blob): Promise<Blob> {
     // A browser that can't write it answers with a PNG.
     if (webp.type === "image/webp" && webp.size <= MAX_BYTES) return webp
   }
-  const png = await canvasToBlob(canvas, "image/png", 1)
-  if (png.size <= MAX_BYTES) return png
+  // Safari writes no WebP, and most photos are too large as a PNG of the full size.
+  for (const side of [SIDE, 384, 256]) {
+    const png = await canvasToBlob(drawScaled(canvas, side, side), "image/png", 1)
+    if (png.size <= MAX_BYTES) return png
+  }
   throw new Error("Картинка слишком сложная для стикера — попробуйте другую")
 }
