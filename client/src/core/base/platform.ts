@@ -44,6 +44,8 @@ export const isAndroidNative = isNative && runtimePlatform === "android"
 export const isIOS =
   /iPad|iPhone|iPod/.test(agent) ||
   (globalThis.navigator?.platform === "MacIntel" && (globalThis.navigator?.maxTouchPoints ?? 0) > 1)
+/** Only for what can't be asked in any other way. */
+export const isFirefox = "mozInnerScreenX" in globalThis
 export const isStandalone =
   globalThis.matchMedia?.("(display-mode: standalone)").matches === true ||
   (globalThis.navigator as { standalone?: boolean } | undefined)?.standalone === true

@@ -1,5 +1,6 @@
 import { sleep } from "../base/async.ts"
 import { recorderMime } from "./recorder-mime.ts"
+import { withSoundMarks } from "./webm.ts"
 
 const SLICE_MS = 250
 const FIRST_SLICE_MS = 10_000
@@ -51,7 +52,7 @@ export function recordStream(
       drop()
       await ended
       const [type] = (recorder.mimeType || mimeType || (kind === "voice" ? "audio/webm" : "video/webm")).split(";")
-      return { blob: new Blob(parts, { type }), ms }
+      return { blob: await withSoundMarks(new Blob(parts, { type })), ms }
     },
   }
 }

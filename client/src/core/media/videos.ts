@@ -2,6 +2,7 @@ import { sleep } from "../base/async.ts"
 import { MEDIA_CONFIG } from "./media-config.ts"
 import { drawScaled, fitInto } from "./pictures.ts"
 import { recorderMime } from "./recorder-mime.ts"
+import { withSoundMarks } from "./webm.ts"
 
 export interface VideoThumb {
   /** Data URL of an early frame. */
@@ -117,7 +118,7 @@ async function record(video: Capturable, type: string, { onProgress, signal }: R
     await Promise.race([once(video, "ended"), aborted, broken])
     recorder.stop()
     await stopped
-    return new Blob(parts, { type: type.split(";")[0] })
+    return await withSoundMarks(new Blob(parts, { type: type.split(";")[0] }))
   } finally {
     document.removeEventListener("visibilitychange", onVisibility)
     cancelAnimationFrame(frame)

@@ -3,7 +3,7 @@ import { withTimeout } from "../base/async.ts"
 import { type Bytes, base64, newKey, publicKeyOf, sealFor, unsealFrom, utf8 } from "../base/crypto.ts"
 import { parseServerTime } from "../base/dates.ts"
 import { objectUrl } from "../base/object-url.ts"
-import { forgetsSites } from "../base/platform.ts"
+import { forgetsSites, isFirefox } from "../base/platform.ts"
 import { readKey, writeKey } from "../base/storage.ts"
 import { onAccountWipe } from "../base/wipe.ts"
 import { api } from "../net/api.ts"
@@ -155,7 +155,12 @@ function start({ priv, pub }: Owner): Promise<Vault> {
 export async function openMediaVault(identityPriv: Uint8Array, identityPub: string): Promise<void> {
   owner = { priv: identityPriv, pub: identityPub }
   await start(owner)
-  // Not awaited: some browsers ask the person.
+  // Firefox asks the person, at every start anew: once is enough.
+  if (isFirefox) {
+    if (readKey("vm_persist_asked")) return
+    writeKey("vm_persist_asked", "1")
+  }
+  // Not awaited: it takes as long as the answer.
   void navigator.storage?.persist?.().catch(() => {})
 }
 

@@ -1,5 +1,7 @@
 import type { Bytes, LiveData } from "@contract/broadcasts.ts"
 import { type RefObject, useEffect, useRef, useState } from "react"
+import { isFirefox } from "@/core/base/platform.ts"
+import { createLongClusters } from "./long-clusters.ts"
 
 /** Media older than this behind the picture may go when the buffer is full. */
 const KEPT_SEC = 5
@@ -14,6 +16,8 @@ interface PlayerState {
   source: MediaSource
   sb: SourceBuffer | null
   queue: Uint8Array<ArrayBuffer>[]
+  /** Makes a piece one that this browser plays. */
+  fit(piece: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer>
   url: string
 }
 
@@ -36,7 +40,8 @@ function stayLive(video: HTMLVideoElement, sb: SourceBuffer) {
   // A camera that stops for a moment leaves a hole, and no player goes on behind it by itself.
   const isStuck = !video.seeking && video.readyState < video.HAVE_FUTURE_DATA && behind > EDGE_SEC
   if (video.currentTime < start || behind > BEHIND_SEC || isStuck) {
-    video.currentTime = Math.max(start, end - EDGE_SEC)
+    // Before the last part lies a hole, and it may be as long as it likes.
+    video.currentTime = Math.max(buffered.start(buffered.length - 1), end - EDGE_SEC)
   }
   if (!sb.updating && video.currentTime - start > HELD_SEC) sb.remove(start, video.currentTime - HELD_BEHIND_SEC)
 }
@@ -79,7 +84,8 @@ function createLivePlayer(element: () => HTMLVideoElement | null, onUnsupported:
     clear()
     if (!Source || !type || !Source.isTypeSupported(type)) return onUnsupported()
     const source = new Source()
-    const state: PlayerState = { source, sb: null, queue: [], url: URL.createObjectURL(source) }
+    const fit = isFirefox && type.startsWith("video") ? createLongClusters() : (piece: Uint8Array<ArrayBuffer>) => piece
+    const state: PlayerState = { source, sb: null, queue: [], fit, url: URL.createObjectURL(source) }
     ms = state
     source.addEventListener("sourceopen", () => {
       if (state !== ms || state.sb) return
@@ -114,7 +120,7 @@ function createLivePlayer(element: () => HTMLVideoElement | null, onUnsupported:
     push({ data, init, fresh, mime }: LiveData) {
       if (init || fresh) open(mime)
       if (!ms) return
-      ms.queue.push(...[init, data].flatMap((part) => (part ? [bytesOf(part)] : [])))
+      for (const part of [init, data]) if (part) ms.queue.push(ms.fit(bytesOf(part)))
       append(ms)
     },
   }
