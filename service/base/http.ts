@@ -104,7 +104,15 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
   hono.use(
     cors({
       origin: "*",
-      allowHeaders: ["Authorization", "Content-Type", "Idempotency-Key", "X-Device", "X-Staff-Pin", "X-Staff-Reason"],
+      allowHeaders: [
+        "Authorization",
+        "Content-Type",
+        "Idempotency-Key",
+        "Range",
+        "X-Device",
+        "X-Staff-Pin",
+        "X-Staff-Reason",
+      ],
       allowMethods: ["GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"],
       maxAge: 86400,
     }),
