@@ -3,6 +3,7 @@ import { defineConfig } from "vite"
 import { casinoStart } from "./scripts/casino-start.ts"
 import { firstScreenSize } from "./scripts/first-screen.ts"
 import { lazyScreens } from "./scripts/lazy-screens.ts"
+import { lostParts } from "./scripts/lost-parts.ts"
 import { libraryFiles, publicFiles, startPage } from "./scripts/site.ts"
 import { startChunks } from "./scripts/start-chunks.ts"
 
@@ -12,7 +13,7 @@ export default defineConfig({
   envDir: "..",
   plugins: [
     ...[react(), startPage(), casinoStart(), publicFiles(), libraryFiles()],
-    ...[firstScreenSize(), lazyScreens(), startChunks()],
+    ...[firstScreenSize(), lazyScreens(), startChunks(), lostParts()],
   ],
   resolve: { tsconfigPaths: true },
   build: {

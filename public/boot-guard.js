@@ -16,14 +16,34 @@
     element.parentNode.replaceChild(copy, element)
   }
 
-  var asked = 0
+  // Safari takes a preload that got lost for the script itself, until another kind of request has brought it. Firefox asks
+  // for a script only once in a page: there the copy fails at once, and nothing is lost with a page that shows nothing.
+  var copied = false
+  function startAgain(script) {
+    var files = [script.src]
+    var preloads = document.querySelectorAll("link[rel=modulepreload]")
+    for (var i = 0; i < preloads.length; i++) files.push(preloads[i].href)
+    Promise.all(
+      files.map(function (file) {
+        return fetch(file).then(function (answer) { return answer.blob() })
+      })
+    ).then(
+      function () {
+        if (!copied) fetchAgain(script)
+        else if (performance.getEntriesByType("navigation")[0].type !== "reload") location.reload()
+        copied = true
+      },
+      function () { setTimeout(startAgain, 2000, script) }
+    )
+  }
+
   // While they go down: a script that fails to load tells only its own element.
   window.addEventListener(
     "error",
     function (event) {
       var from = event.target
       if (from && from.tagName) {
-        if (from.type === "module" && !asked++) setTimeout(fetchAgain, 1000, from)
+        if (from.type === "module") startAgain(from)
         return note("load failed: " + (from.src || from.href))
       }
       var file = (event.filename || "").split("/").pop()
@@ -123,11 +143,15 @@
     box.id = "boot-guard"
     var column = add(box, "div", "margin:auto;max-width:340px;text-align:center")
     add(column, "h1", "margin:0 0 12px;color:#eef4ef;font-size:21px;line-height:1.3", "Приложение не запустилось")
+    // On such a line no report arrives either.
+    var isLate = document.readyState !== "complete" || /^load failed/.test(errs[0])
     add(
       column,
       "p",
       "margin:0 0 24px",
-      "Нажмите кнопку ниже — загрузим свежую версию. Отчёт об ошибке уже отправлен разработчику."
+      isLate
+        ? "Сеть не отвечает. Когда связь вернётся, приложение откроется само."
+        : "Нажмите кнопку ниже — загрузим свежую версию. Отчёт об ошибке уже отправлен разработчику."
     )
     var look = "padding:14px 22px;border:0;border-radius:14px;background:#52d68b;color:#062012;font:inherit;font-weight:600;"
     var button = add(column, "button", look + "cursor:pointer", "Очистить и перезагрузить")
@@ -135,6 +159,12 @@
     var system = /OS [\d_]+/.exec(navigator.userAgent)
     var why = (errs[0] || "пустой экран") + " · " + (system ? system[0] : "")
     add(column, "p", "margin:24px 0 0;color:#6d7c73;font-size:12px;overflow-wrap:anywhere;word-break:break-word", why)
+    // What was only late would start below it, unseen.
+    var watch = setInterval(function () {
+      if (isBlank()) return
+      clearInterval(watch)
+      document.body.removeChild(box)
+    }, 500)
   }
 
   function lastLook() {
@@ -153,6 +183,9 @@
     for (var i = 0; i < styles.length; i++) {
       if (!attempt(function () { return styles[i].sheet.cssRules.length })) fetchAgain(styles[i])
     }
+    // What got lost before this script was there has told nobody.
+    var isSilent = document.readyState === "complete" && !errs.length && document.getElementById("boot-splash")
+    if (isSilent) startAgain(document.querySelector("script[type=module]"))
     setTimeout(function () {
       if (isBlank()) setTimeout(lastLook, errs.length ? 6000 : 20000)
     }, 4000)

@@ -17,7 +17,7 @@ export function casinoStart(): Plugin {
           moduleIds.some((id) => /\/(casino-app|more-icon-paths)\.tsx?$/.test(id)),
         )
         const links = [...files].filter((file) => !html.includes(file)).map((file) => `/${file}`)
-        const script = `/^\\/casino(\\/|$)/.test(location.pathname)&&${JSON.stringify(links)}.forEach(f=>{const c=f.endsWith("css");document.head.append(Object.assign(document.createElement("link"),{rel:c?"preload":"modulepreload",as:c?"style":"script",crossOrigin:"",href:f}))})`
+        const script = `/^\\/casino(\\/|$)/.test(location.pathname)&&!("mozInnerScreenX"in self)&&${JSON.stringify(links)}.forEach(f=>{const c=f.endsWith("css");document.head.append(Object.assign(document.createElement("link"),{rel:c?"preload":"modulepreload",as:c?"style":"script",crossOrigin:"",href:f}))})`
         // The page's security policy lets no other script in it run. Before the styles, for which scripts wait.
         const hash = createHash("sha256").update(script).digest("base64")
         return html

@@ -211,8 +211,7 @@ test("a screen that didn't load or broke says so and can be tried again", async 
     await page.getByRole("button", { name: "Повторить" }).click()
   }
   await expect.element(page.getByText("Привет, Анна")).toBeVisible()
-  // Twice each time without a network.
-  expect(load).toHaveBeenCalledTimes(5)
+  expect(load).toHaveBeenCalledTimes(3)
 })
 
 test("a screen that didn't load comes by itself when the connection is back", async () => {

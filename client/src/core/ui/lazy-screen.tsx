@@ -1,5 +1,4 @@
 import { type ComponentType, createContext, type ReactNode, useCallback, useContext, useEffect, useState } from "react"
-import { sleep } from "../base/async.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import { Layer } from "./layer.tsx"
 import css from "./lazy-screen.module.css"
@@ -21,8 +20,6 @@ export interface LazyOptions {
   overlay?: boolean
 }
 
-const AGAIN_MS = 1000
-
 /** `lazyScreen(() => import("…").then((m) => m.X))`: X, loaded when it is first drawn. */
 export function lazyScreen<P extends object>(
   load: () => Promise<ComponentType<P>>,
@@ -32,18 +29,15 @@ export function lazyScreen<P extends object>(
   let running: Promise<void> | undefined
 
   const preload = () => {
-    running ??= load()
-      // One lost request is no reason to trouble anybody.
-      .catch(() => sleep(AGAIN_MS).then(load))
-      .then(
-        (component) => {
-          ready = component
-        },
-        (cause) => {
-          running = undefined
-          throw new Error("Экран не загрузился. Проверьте интернет", { cause })
-        },
-      )
+    running ??= load().then(
+      (component) => {
+        ready = component
+      },
+      (cause) => {
+        running = undefined
+        throw new Error("Экран не загрузился. Проверьте интернет", { cause })
+      },
+    )
     return running
   }
 

@@ -1,0 +1,34 @@
+import { sleep } from "./async.ts"
+
+type Load = <T>(begin: () => Promise<T>, files?: string[]) => Promise<T>
+
+const AGAIN_MS = 1000
+
+/** Firefox asks for a module only once in a page, also when it got lost on the way. */
+const asksOnce = "mozInnerScreenX" in globalThis
+
+const arrived = new Set<string>()
+
+async function fetchAll(files: string[]): Promise<void> {
+  const fetchOne = async (file: string) => {
+    await (await fetch(`/${file}`)).blob()
+    arrived.add(file)
+  }
+  await Promise.all(files.filter((file) => !arrived.has(file)).map(fetchOne))
+}
+
+/** Every `import()` of the built client goes this way, with the files that it needs. */
+export const askAgain =
+  (load: Load): Load =>
+  async (begin, files = []) => {
+    try {
+      if (asksOnce) await fetchAll(files)
+      return await load(begin, files)
+    } catch {
+      // One lost request is no reason to trouble anybody.
+      await sleep(AGAIN_MS)
+      // Safari takes a preload that got lost for the module itself, until another kind of request has brought it.
+      await fetchAll(files)
+      return load(begin, files)
+    }
+  }
