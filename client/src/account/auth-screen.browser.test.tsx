@@ -27,6 +27,23 @@ function loseAnswer(path: string) {
   })
 }
 
+/** The next answer comes when it is let through. */
+function holdBack(path: string) {
+  const send = window.fetch.bind(window)
+  let arrive = () => {}
+  const isThere = new Promise<void>((done) => {
+    arrive = done
+  })
+  const slow = vi.spyOn(window, "fetch").mockImplementation(async (...request) => {
+    if (String(request[0]).endsWith(path)) await isThere
+    return send(...request)
+  })
+  return () => {
+    slow.mockRestore()
+    arrive()
+  }
+}
+
 async function fillForm() {
   await field("Я не робот").click()
   await field("Почта").fill("anna@example.com")
@@ -52,8 +69,12 @@ test("nothing but the person's word takes a new recovery code away", async () =>
   const onClose = vi.fn()
   localStorage.setItem("vm_ref", "masha")
   await render(<AuthScreen initialTab="register" onAuth={onAuth} onClose={onClose} />)
+  const arrive = holdBack("/api/captcha")
   await fillForm()
   await button("Создать аккаунт").click()
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Подтвердите, что вы не робот")
+  // The press counts all the same.
+  arrive()
   await expect.element(page.getByText("Сохраните код восстановления")).toBeVisible()
 
   await userEvent.keyboard("{Escape}")

@@ -1,5 +1,5 @@
 import type { User } from "@contract/user.ts"
-import { type FormEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
+import { type FormEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react"
 import { createPortal } from "react-dom"
 import { APP_NAME, LOGIN_CAPTCHA, REVIEW_MODE } from "@/core/base/config.ts"
 import { isDesktop, isNative } from "@/core/base/platform.ts"
@@ -33,6 +33,9 @@ import { useOthersSignIn } from "./shared/session-guard.ts"
 const HumanCheckSheet = lazyScreen(() => import("./entry/human-check-sheet.tsx").then((m) => m.HumanCheckSheet))
 const QrLoginPanel = lazyScreen(() => import("./qr/qr-login-panel.tsx").then((m) => m.QrLoginPanel))
 const PROOF_MS = 4 * 60_000
+const NOT_HUMAN = "Подтвердите, что вы не робот"
+/** So soon after the press its proof still counts for it. */
+const PROOF_LATE_MS = 5000
 
 const inApp = hasHumanCheck()
 const onWeb = !inApp && !REVIEW_MODE
@@ -82,6 +85,8 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   const { error } = failure
   const setError = (text: string) => setFailure({ error: text })
   const [checking, setChecking] = useState(false)
+  /** When the form lacked nothing but the captcha's proof. */
+  const pressedAt = useRef(Number.NEGATIVE_INFINITY)
   const proof = useRef<{ human: HumanProof; at: number } | null>(null)
   /** The error, or the box that asks to allow the sign-in elsewhere. */
   const news = useRef<HTMLDivElement>(null)
@@ -111,7 +116,10 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   const isSigningIn = busy && tab === "login"
   useOthersSignIn(leavable && !form.login && !form.password && !form.displayName)
   useDismiss(LEVELS.screen, () => leavable && onBack?.(), onBack !== undefined)
-  const change = (patch: Partial<EntryForm>) => setForm((old) => ({ ...old, ...patch }))
+  const change = (patch: Partial<EntryForm>) => {
+    pressedAt.current = Number.NEGATIVE_INFINITY
+    setForm((old) => ({ ...old, ...patch }))
+  }
 
   useEffect(() => {
     if (failure.error || pending) news.current?.scrollIntoView({ behavior: "smooth", block: "center" })
@@ -133,8 +141,8 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
       ),
     )
 
-  const submitAuth = async (event: FormEvent) => {
-    event.preventDefault()
+  const submitAuth = async (event?: FormEvent) => {
+    event?.preventDefault()
     if (busy) return
     const login = cleanLogin(form.login)
     const recoveryCode = withCode ? form.recoveryCode.trim() : ""
@@ -142,7 +150,8 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
       loginError(login) ||
       (tab === "register" && registerError(form, onWeb)) ||
       (tab === "login" && withCode && !recoveryCode && "Введите код восстановления") ||
-      (withCaptcha && !captcha && "Подтвердите, что вы не робот")
+      (withCaptcha && !captcha && NOT_HUMAN)
+    pressedAt.current = broken === NOT_HUMAN ? performance.now() : Number.NEGATIVE_INFINITY
     setError(broken || "")
     if (broken) return
     if (tab === "login")
@@ -163,6 +172,14 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
     else setChecking(true)
   }
 
+  // On a slow line the proof comes a moment after the tick, and after the press that followed it.
+  const onProof = useEffectEvent(() => {
+    if (performance.now() - pressedAt.current < PROOF_LATE_MS) void submitAuth()
+  })
+  useEffect(() => {
+    if (captcha) onProof()
+  }, [captcha])
+
   const onHuman = (human: HumanProof) => {
     setChecking(false)
     proof.current = { human, at: Date.now() }
@@ -170,6 +187,7 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   }
 
   const switchTo = (next: EntryTab) => {
+    pressedAt.current = Number.NEGATIVE_INFINITY
     setTab(next)
     setError("")
   }
