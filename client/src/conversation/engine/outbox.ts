@@ -25,7 +25,7 @@ import {
   outboxPut,
   outboxRemove,
 } from "./outbox-store.ts"
-import { RESUMABLE_UPLOAD_MIN, resumableUpload } from "./resumable-upload.ts"
+import { FIRST_SLICE, resumableUpload } from "./resumable-upload.ts"
 
 // Everything sealed goes out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't
 // wait for files, which have a line of their own.
@@ -89,7 +89,7 @@ async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl[
   if (item.kind === "json") return send({ body: { ...item.body, retry: true } })
   const file = await outboxFile(item)
   if (!file) throw fileLost()
-  if (file.size <= RESUMABLE_UPLOAD_MIN) return send({ formData: outboxForm(item, file) })
+  if (file.size <= FIRST_SLICE) return send({ formData: outboxForm(item, file) })
   const uploadId = await resumableUpload(file, {
     signal,
     onProgress,

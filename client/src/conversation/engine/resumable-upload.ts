@@ -4,10 +4,16 @@ import { ApiError, type ApiOptions, api } from "@/core/net/api.ts"
 import { NO_ANSWER } from "@/core/net/transport.ts"
 import { withLimit } from "@/core/net/uploads.ts"
 
-export const RESUMABLE_UPLOAD_MIN = 4_194_304
-const UPLOAD_CHUNK_SIZE = 1_048_576
-const SMALLEST_CHUNK = 65_536
-const SLICE_TIMEOUT_MS = 60_000
+const SMALLEST_SLICE = 65_536
+/** What a slow line carries in a few seconds: of a slice that is cut off nothing stays. */
+export const FIRST_SLICE = 262_144
+const LARGEST_SLICE = 1_048_576
+/** A slice that is there sooner is followed by a larger one. */
+const QUICK_MS = 2000
+/** For the first slice. The others get twice as long as they should take: a line that has fallen silent tells nobody. */
+const SLICE_TIMEOUT_MS = 20_000
+const SHORTEST_TIMEOUT_MS = 5000
+const LONGEST_TIMEOUT_MS = 60_000
 const ASK_TIMEOUT_MS = 20_000
 const MAX_REPEATS = 3
 
@@ -50,20 +56,28 @@ export async function resumableUpload(
     await onId?.(id)
   }
 
-  let chunk = UPLOAD_CHUNK_SIZE
+  let slice = FIRST_SLICE
+  let limit = SLICE_TIMEOUT_MS
   let repeats = 0
   onProgress?.(received / size)
   while (received < size) {
     const before = received
+    const begun = performance.now()
     let failure: unknown
     try {
-      const raw = blob.slice(before, before + chunk)
-      const put = call<UploadStateReply>(`/${id}?offset=${before}`, { method: "PUT", raw }, SLICE_TIMEOUT_MS)
-      received = receivedOf(await put)
+      const raw = blob.slice(before, before + slice)
+      received = receivedOf(await call<UploadStateReply>(`/${id}?offset=${before}`, { method: "PUT", raw }, limit))
+      const took = performance.now() - begun
+      const next = took < QUICK_MS ? Math.min(LARGEST_SLICE, slice * 2) : slice
+      limit = Math.min(LONGEST_TIMEOUT_MS, Math.max(SHORTEST_TIMEOUT_MS, (2 * took * next) / slice))
+      slice = next
     } catch (error) {
-      const { status = 0, message } = error as ApiError
-      // Of a slice that is cut off nothing stays: a slow line gets as much as it can carry in that time.
-      if (message === NO_ANSWER) chunk = Math.max(SMALLEST_CHUNK, chunk / 2)
+      const { status = 0 } = error as ApiError
+      if (status === 0) {
+        // A bad line gets as much as it can carry between two breaks.
+        slice = Math.max(SMALLEST_SLICE, slice / 2)
+        limit = Math.min(LONGEST_TIMEOUT_MS, limit * 2)
+      }
       // The server holds more or less than thought: an earlier answer was lost.
       if (status === 409) received = await ask(id)
       else if (status >= 400 && status < 500 && status !== 429) throw error
