@@ -142,6 +142,8 @@ export interface ConversationActions {
   deleteMessage(id: number): Promise<void>
   /** For oneself. */
   hideMessage(id: number): Promise<void>
+  /** For everybody in the chat. */
+  pinMessage(message: Message, isPinned: boolean): Promise<void>
   /** Drops what failed to go out. */
   removeLocal(id: number | string): void
   /** The part of a group that is shown, and where new messages go; 0: the general one, null: all. */

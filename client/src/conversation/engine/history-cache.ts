@@ -2,13 +2,13 @@ import { getCachedUser } from "@/core/net/session.ts"
 import { idb } from "@/core/vault/local-db.ts"
 import { noTrace } from "@/core/vault/lock-config.ts"
 import { keptMessages } from "../shared/kept-messages.ts"
-import { hasServerId } from "../shared/message.ts"
+import { hasServerId, rowOf } from "../shared/message.ts"
 import type { OpenChat } from "./open-chat.ts"
 
 const SIZE = 100
 const PAUSE_MS = 500
 
-/** The newest messages of a chat as the server sent them: what was opened stays off the disk. */
+/** The newest messages of a chat, on this device. */
 export function createHistoryCache(chat: OpenChat) {
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -21,8 +21,7 @@ export function createHistoryCache(chat: OpenChat) {
     const isMine = getCachedUser()?.id === user.id && chats.some(({ id }) => id === chat.id)
     if (noTrace() || !isMine) return
     const newest = chat.store.getState().messages.filter(hasServerId).slice(-SIZE)
-    const rows = newest.map(({ payload, replyTo, localBlob, client_id, ...row }) => row)
-    idb.set("messages", chat.id, rows).catch(() => {})
+    idb.set("messages", chat.id, newest.map(rowOf)).catch(() => {})
   }
 
   return {

@@ -1,10 +1,12 @@
-import type { MessageReply } from "@contract/message.ts"
+import type { Message, MessageReply, Reaction } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
+import { askBeforeLoss } from "@/core/base/unsent.ts"
+import { changeChat } from "@/core/chats/chat-list.ts"
 import { messageOf } from "@/core/chats/message-of.ts"
 import { api } from "@/core/net/api.ts"
 import { encryptPayload } from "@/core/vault/chat-keys.ts"
 import { mapMessage } from "../shared/decode.ts"
-import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
+import { type ChatMessage, rowOf, type ServerChatMessage } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
 import { changeMessage, replaceMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
@@ -12,7 +14,27 @@ import type { OpenChat } from "./open-chat.ts"
 /** By message. Side by side, the older of two quick edits could arrive last and stay. */
 const editLines = new Map<number | string, ReturnType<typeof runSerial>>()
 
-/** What can be done with a message that the server has. A refusal reaches the caller and changes nothing. */
+let deletions = 0
+// It is gone from the list, and would be back with the next start.
+askBeforeLoss(() => deletions > 0)
+
+const ownOf = (reactions: Reaction[] = []) => reactions.find(({ me }) => me)?.emoji ?? null
+
+/** With that one as the reader's own. */
+function withOwn(reactions: Reaction[] = [], emoji: string | null): Reaction[] {
+  const others = reactions
+    .map((reaction) => (reaction.me ? { ...reaction, count: reaction.count - 1, me: false } : reaction))
+    .filter(({ count }) => count > 0)
+  if (emoji === null) return others
+  const same = others.find((reaction) => reaction.emoji === emoji)
+  if (!same) return [...others, { emoji, count: 1, me: true }]
+  return others.map((reaction) => (reaction === same ? { ...same, count: same.count + 1, me: true } : reaction))
+}
+
+/**
+ * What can be done with a message that the server has. It shows at once: on a bad line the answer takes many seconds. A
+ * refusal reaches the caller, and takes back what was shown.
+ */
 export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
   /** Shows the answer, unless an event has brought a newer state since the question. */
   const change = async <K extends "reactions" | "poll">(
@@ -29,11 +51,50 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
     chat.change((list) => changeMessage(list, message.id, (old) => ({ ...old, [field]: answer[field] })))
   }
 
+  const reactionsOf = (id: ChatMessage["id"]) =>
+    chat.store.getState().messages.find((message) => message.id === id)?.reactions
+  const showOwn = (id: ChatMessage["id"], emoji: string | null) =>
+    chat.change((list) =>
+      changeMessage(list, id, (message) => ({ ...message, reactions: withOwn(message.reactions, emoji) })),
+    )
+  /** The reader's last choice, by message, while the server is being told. */
+  const choices = new Map<ChatMessage["id"], string | null>()
+
+  const takeOut = async (id: number, path: string, method: string) => {
+    const putBack = chat.takeOut(id)
+    deletions++
+    try {
+      await api(path, { method })
+      chat.remove([id])
+    } catch (error) {
+      putBack()
+      throw error
+    } finally {
+      deletions--
+    }
+  }
+
   return {
     /** The same emoji again takes the reaction back. */
-    react(message: ChatMessage, emoji: string) {
-      const mine = message.reactions?.find(({ me }) => me)?.emoji
-      return change(message, "reactions", "react", { emoji: mine === emoji ? null : emoji })
+    async react(message: ChatMessage, emoji: string) {
+      const { id } = message
+      let told = ownOf(reactionsOf(id))
+      const choice = told === emoji ? null : emoji
+      const isBeingTold = choices.has(id)
+      choices.set(id, choice)
+      showOwn(id, choice)
+      if (isBeingTold) return
+      try {
+        for (let next = choices.get(id)!; next !== told; next = choices.get(id)!) {
+          await change(message, "reactions", "react", { emoji: next })
+          told = next
+        }
+      } catch (error) {
+        showOwn(id, told)
+        throw error
+      } finally {
+        choices.delete(id)
+      }
     },
     vote: (message: ChatMessage, options: number[]) => change(message, "poll", "vote", { options }),
     closePoll: (message: ChatMessage) => change(message, "poll", "poll/close"),
@@ -42,7 +103,9 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
       if (!text) throw new Error("Пустое сообщение")
       const inTurn = editLines.get(id) ?? runSerial()
       editLines.set(id, inTurn)
-      await inTurn(async () => {
+      const shown = { ...payload, text } as ChatMessage["payload"]
+      chat.change((list) => changeMessage(list, id, (old) => ({ ...old, payload: shown })))
+      const edit = async () => {
         let body: object = { content: text }
         if (type === "e2e" || chat.isSealed) {
           const key = await keys.require()
@@ -52,15 +115,38 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
         const message = messageOf(await api<MessageReply>(`/api/messages/${id}`, { method: "PATCH", body }))
         const edited = mapMessage(message, chat.store.getState().chatKey) as ServerChatMessage
         chat.change((list) => replaceMessage(list, edited))
-      })
+      }
+      try {
+        await inTurn(edit)
+      } catch (error) {
+        // Its content is still what the server has.
+        const asStored = (old: ChatMessage) => mapMessage(old as Message, chat.store.getState().chatKey)
+        chat.change((list) => changeMessage(list, id, (old) => (old.payload === shown ? asStored(old) : old)))
+        throw error
+      }
     },
-    async deleteMessage(id: number) {
-      await api(`/api/messages/${id}`, { method: "DELETE" })
-      chat.remove([id])
-    },
-    async hideMessage(id: number) {
-      await api(`/api/messages/${id}/hide`, { method: "POST" })
-      chat.remove([id])
+    deleteMessage: (id: number) => takeOut(id, `/api/messages/${id}`, "DELETE"),
+    hideMessage: (id: number) => takeOut(id, `/api/messages/${id}/hide`, "POST"),
+    async pinMessage(message: Message, isPinned: boolean) {
+      const path = `/api/chats/${chat.id}/pin`
+      // The chat list is kept on the device.
+      const row = rowOf(message)
+      const place = Math.max(0, chat.record().pinned?.findIndex(({ id }) => id === row.id) ?? 0)
+      const show = (isPinned: boolean) =>
+        chat.app().setChats((chats) =>
+          changeChat(chats, chat.id, (old) => {
+            const others = (old.pinned ?? []).filter(({ id }) => id !== row.id)
+            return { ...old, pinned: isPinned ? others.toSpliced(place, 0, row) : others }
+          }),
+        )
+      show(isPinned)
+      try {
+        if (isPinned) await api(path, { method: "POST", body: { message_id: row.id } })
+        else await api(`${path}/${row.id}`, { method: "DELETE" })
+      } catch (error) {
+        show(!isPinned)
+        throw error
+      }
     },
   }
 }

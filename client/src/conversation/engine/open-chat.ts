@@ -32,6 +32,8 @@ export interface OpenChat {
   add(row: Message): ServerChatMessage
   /** With their files on this device. */
   remove(ids: (number | string)[]): void
+  /** Shows it no longer, for now. The returned function puts it back, unless it was deleted since. */
+  takeOut(id: number): () => void
   /** Their files stay. */
   hide(ids: (number | string)[]): void
   isGone(message: Pick<Message, "id">): boolean
@@ -62,6 +64,7 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
   const notes = new Set<Edit[]>()
   /** Answers that were on their way would bring deleted messages back. */
   const gone = new Set<number | string>()
+  const takenOut = new Set<number>()
 
   const change = (edit: Edit) => {
     for (const note of notes) note.push(edit)
@@ -100,8 +103,17 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
       for (const id of ids) if (typeof id === "number") dropMedia(id).catch(() => {})
       hide(ids)
     },
+    takeOut(id) {
+      const message = store.getState().messages.find((message) => message.id === id) as ServerChatMessage | undefined
+      takenOut.add(id)
+      change((list) => list.filter((message) => message.id !== id))
+      return () => {
+        takenOut.delete(id)
+        if (message) change((list, hasMore) => withoutGone(addMessage(list, message, hasMore)))
+      }
+    },
     hide,
-    isGone: ({ id }) => gone.has(id),
+    isGone: ({ id }) => gone.has(id) || takenOut.has(id),
     note() {
       const edits: Edit[] = []
       notes.add(edits)

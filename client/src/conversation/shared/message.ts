@@ -149,6 +149,12 @@ export interface ChatMessage extends Omit<Message, "id"> {
 }
 
 export type ServerChatMessage = ChatMessage & { id: number }
+/** As the server sent it: what was opened stays off the disk. */
+export function rowOf(message: Message | ServerChatMessage): Message {
+  const { payload, replyTo, localBlob, client_id, albumItems, ...row } = message as ServerChatMessage
+  return row
+}
+
 export type MediaMessage = ChatMessage & { payload: MediaPayload }
 
 /** Only what the server has can be answered, forwarded, pinned or reported. */

@@ -2,7 +2,6 @@ import type { Message } from "@contract/message.ts"
 import { memo, useMemo, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useUnexpired } from "@/core/hooks/use-unexpired.ts"
-import { api } from "@/core/net/api.ts"
 import { Empty, IconBtn, Row, Sheet } from "@/core/ui/kit.ts"
 import { useChat, useChatFlags, useMessages, useOpenScreen } from "../../model/open-screen.ts"
 import { mapMessage } from "../../shared/decode.ts"
@@ -79,10 +78,10 @@ function Bar({ pinned, onOpen }: { pinned: Message[]; onOpen: () => void }) {
 }
 
 function PinnedRow({ row, onClose }: { row: Message; onClose: () => void }) {
-  const { tools, chatId } = useOpenScreen()
+  const { tools, conversation } = useOpenScreen()
   const { isChannel, isAdmin } = useChatFlags()
   const text = usePinnedText(row)
-  const [unpin, busy] = useAction(() => api(`/api/chats/${chatId}/pin/${row.id}`, { method: "DELETE" }))
+  const [unpin, busy] = useAction(() => conversation.pinMessage(row, false))
   const show = () => {
     onClose()
     void tools.findMessage(row.id)

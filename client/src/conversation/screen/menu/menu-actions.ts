@@ -1,6 +1,5 @@
 import { copyPicture } from "@/core/media/pictures.ts"
 import { saveFile } from "@/core/media/save-file.ts"
-import { api } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { messageFile } from "../../model/message-file.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
@@ -29,11 +28,9 @@ export async function save(screen: OpenScreen, message: MediaMessage): Promise<v
   if (place) screen.toast(place, "success")
 }
 
-export async function pin({ chatId, toast }: OpenScreen, { id }: ServerChatMessage, isPinned: boolean): Promise<void> {
-  const path = `/api/chats/${chatId}/pin`
-  if (isPinned) await api(`${path}/${id}`, { method: "DELETE" })
-  else await api(path, { method: "POST", body: { message_id: id } })
-  toast(isPinned ? "Откреплено" : "Закреплено", "success")
+export async function pin(screen: OpenScreen, message: ServerChatMessage, isPinned: boolean): Promise<void> {
+  await screen.conversation.pinMessage(message, !isPinned)
+  screen.toast(isPinned ? "Откреплено" : "Закреплено", "success")
 }
 
 function deleteText(isSaved: boolean, forAll: boolean): string {
@@ -52,7 +49,6 @@ export async function remove(screen: OpenScreen, message: ChatMessage, forAll: b
     danger: true,
   })
   if (!isSure) return
-  for (const part of (message.albumItems ?? [message]).filter(hasServerId)) {
-    await (forAll ? conversation.deleteMessage : conversation.hideMessage)(part.id)
-  }
+  const parts = (message.albumItems ?? [message]).filter(hasServerId)
+  await Promise.all(parts.map(({ id }) => (forAll ? conversation.deleteMessage : conversation.hideMessage)(id)))
 }

@@ -22,12 +22,9 @@ export function DeleteSheet({ messages, onClose }: Props) {
   const run = (remove: (id: number) => Promise<void>) => async () => {
     onClose()
     endSelection(tools)
-    let failed = 0
-    for (const { id } of messages.flatMap(partsOf).filter(hasServerId)) {
-      await remove(id).catch(() => {
-        failed++
-      })
-    }
+    const parts = messages.flatMap(partsOf).filter(hasServerId)
+    const ends = await Promise.allSettled(parts.map(({ id }) => remove(id)))
+    const failed = ends.filter(({ status }) => status === "rejected").length
     if (failed > 0) toast(`Не удалось удалить: ${failed}`, "error")
   }
   return (
