@@ -1,5 +1,6 @@
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
+import { onChatForgotten } from "../shared/forgotten-chats.ts"
 
 interface Options<T> {
   /** Gives back what a value holds. */
@@ -17,6 +18,11 @@ export function chatMemory<T>(
   onAccountWipe(() => {
     if (drop) for (const value of values.values()) drop(value)
     values.clear()
+  })
+  onChatForgotten((chatId) => {
+    const value = values.get(chatId)
+    if (value !== undefined) drop?.(value)
+    values.delete(chatId)
   })
   if (isUnsent) askBeforeLoss(() => [...values.values()].some(isUnsent))
   return (chatId) => {
