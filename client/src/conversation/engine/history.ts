@@ -12,6 +12,8 @@ import type { OpenChat } from "./open-chat.ts"
 import { rerun } from "./rerun.ts"
 
 const FIRST_PAGE = 60
+/** Above the first unread message, as many of one's own may stand among them. */
+const ABOVE_UNREAD = 10
 const HISTORY_PAGE = 200
 const HISTORY_TIMEOUT_MS = 10_000
 const GATES: readonly unknown[] = ["ADULT_CONFIRM", "ADULT_PENDING", "CHAT_BANNED"] satisfies Gate[]
@@ -74,7 +76,9 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
     anew = false
     // Whoever subscribes at an old post wants to read that one: it stays in the list as far as a page reaches.
     const shown = forget ? get().messages.filter(hasServerId).length : 0
-    const size = Math.min(Math.max(FIRST_PAGE, shown + 1), HISTORY_PAGE)
+    // The list begins with the first unread message, and would jump there if that came with a later page.
+    const unread = get().loading ? (chat.record().unread ?? 0) : 0
+    const size = Math.min(Math.max(FIRST_PAGE, shown + 1, unread + ABOVE_UNREAD), HISTORY_PAGE)
     try {
       const rows = await fetchPage(size)
       const { messages: loaded, hasMore } = get()

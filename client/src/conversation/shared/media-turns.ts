@@ -7,9 +7,10 @@ interface Turn {
   begin: () => void
 }
 
-const AT_ONCE = 4
-/** The other places stay free for pictures that come into sight. */
-const AT_ONCE_UNSEEN = 2
+/** More of them would share a slow line, and all come late. */
+const AT_ONCE = 2
+/** The other place stays free for pictures that come into sight. */
+const AT_ONCE_UNSEEN = 1
 
 let running = 0
 let near: Turn[] = []
