@@ -1,18 +1,17 @@
 import { expect, test } from "vitest"
+import { chatMessage } from "../../../../../tests/harness/chat-message.ts"
 import type { ChatMessage } from "../../shared/message.ts"
 import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
 import { firstUnread, newSinceRead } from "./unread.ts"
 
 const message = (id: number | string, more: object = {}): ChatMessage =>
-  ({
+  chatMessage({
     id,
     sender_id: 1,
-    type: "e2e",
-    meta: {},
     created_at: "2026-03-01T12:00:00",
     payload: { t: "text", text: `${id}` },
     ...more,
-  }) as ChatMessage
+  })
 const options = { deliveredId: 0, anchor: null }
 const at = (time: string) => ({ created_at: `2026-03-${time}` })
 
@@ -37,7 +36,8 @@ test.each<[string, ChatMessage[], string]>([
 
 test("the unread messages begin a run; their place is counted back among those of others", () => {
   const messages = [1, 2, 3, 4, 5].map((id) => message(id, { sender_id: id === 4 ? 7 : 1 }))
-  const first = (unread: number, upTo = 5) => firstUnread(messages, { unread, upTo, myId: 7 })
+  const first = (unread: number, upTo = 5, list = messages) =>
+    firstUnread(list, { unread, upTo, readAt: "2026-03-01 12:00:00", myId: 7 })
   const { anchor } = first(2)
   expect(draw(listEntries(messages, { deliveredId: 0, anchor }))).toBe("|(1 2) !(3) (4) (5)")
   expect([first(0), first(4), first(99), first(2, 3)]).toEqual([
@@ -47,6 +47,17 @@ test("the unread messages begin a run; their place is counted back among those o
     // What came after the opening doesn't move it.
     { anchor: 2, isAbove: false },
   ])
+  const read = (id: number, time: string) => message(id, { reads: [{ user_id: 7, read_at: `2026-03-01 ${time}` }] })
+  const call = message(5, { meta: { call: { type: "audio", status: "ended" } } })
+  // Read in a topic; marked since the opening; an answered call.
+  const { anchor: among } = first(2, 5, [
+    message(1),
+    read(2, "11:00:00"),
+    read(3, "12:01:00"),
+    read(4, "11:30:00"),
+    call,
+  ])
+  expect(among).toBe(1)
 })
 
 test.each<[string, object[], number]>([

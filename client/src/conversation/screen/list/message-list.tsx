@@ -27,7 +27,7 @@ import { MessageBlock, type SharedRowProps, type TopicTag } from "./message-bloc
 import css from "./message-list.module.css"
 import { PaymentCheck } from "./payment-check.tsx"
 import { useRowActions } from "./row-actions.ts"
-import { firstUnread, newSinceRead, type Unread, type UnreadPlace } from "./unread.ts"
+import { firstUnread, lastReadAt, newSinceRead, type Unread, type UnreadPlace } from "./unread.ts"
 import { useFileDrop } from "./use-file-drop.ts"
 
 /** An advertisement leaves no gap while it is on its way. */
@@ -88,7 +88,7 @@ function useUnreadAnchor(): { anchor: MessageId | null; unread: number } {
     // Posts of channels and what this device kept don't tell what I have read.
     const isTold = type !== "channel" && !loadError
     const count = isTold ? Math.max(unread, newSinceRead(messages, _readUpTo, myId)) : unread
-    const news = { unread: count, upTo: lastServerId(messages) ?? 0, myId }
+    const news = { unread: count, upTo: lastServerId(messages) ?? 0, readAt: lastReadAt(messages, myId), myId }
     setFound({ news, ...firstUnread(messages, news) })
   }
 

@@ -7,6 +7,8 @@ export interface Unread {
   unread: number
   /** The newest of them. */
   upTo: number
+  /** When I had last read any message; empty when that isn't known. */
+  readAt: string
   myId: number
 }
 
@@ -17,10 +19,28 @@ export interface UnreadPlace {
   isAbove: boolean
 }
 
-export function firstUnread(messages: readonly ChatMessage[], { unread, upTo, myId }: Unread): UnreadPlace {
+const ownMark = ({ reads }: ChatMessage, myId: number) => reads.find(({ user_id }) => user_id === myId)
+
+export const lastReadAt = (messages: readonly ChatMessage[], myId: number): string =>
+  messages
+    .map((message) => ownMark(message, myId)?.read_at ?? "")
+    .sort()
+    .at(-1) ?? ""
+
+/** Whoever talked has also read what stood above. */
+const isTakenCall = ({ meta }: ChatMessage) => meta.call?.status === "ended"
+
+export function firstUnread(messages: readonly ChatMessage[], { unread, upTo, readAt, myId }: Unread): UnreadPlace {
   if (unread <= 0) return { anchor: null, isAbove: false }
-  const others = messages.filter((message) => hasServerId(message) && message.id <= upTo && message.sender_id !== myId)
-  const { id = null } = others[Math.max(0, others.length - unread)] ?? {}
+  const others = messages.filter(
+    (message) => hasServerId(message) && message.id <= upTo && message.sender_id !== myId && !isTakenCall(message),
+  )
+  // In a topic messages are read before older ones elsewhere. What has been marked since the opening is still news.
+  const news = others.filter((message) => {
+    const mark = ownMark(message, myId)
+    return !mark || mark.read_at > readAt
+  })
+  const { id = null } = news[Math.max(0, news.length - unread)] ?? {}
   return { anchor: id, isAbove: others.length < unread }
 }
 
@@ -31,12 +51,8 @@ export function firstUnread(messages: readonly ChatMessage[], { unread, upTo, my
 export function newSinceRead(messages: readonly ChatMessage[], readUpTo: number, myId: number): number {
   const known = messages.filter(hasServerId)
   const last = known.findLastIndex(
-    ({ id, sender_id, reads, meta }) =>
-      id <= readUpTo ||
-      sender_id === myId ||
-      reads.some(({ user_id }) => user_id === myId) ||
-      // Whoever talked has also read what stood above.
-      meta.call?.status === "ended",
+    (message) =>
+      message.id <= readUpTo || message.sender_id === myId || Boolean(ownMark(message, myId)) || isTakenCall(message),
   )
   const news = last < 0 ? [] : known.slice(last + 1)
   // Notices and calls alone are nothing to catch up on, and some are never marked as read.
