@@ -79,7 +79,7 @@ function Shown({ window, onOpen }: { window: ListWindow } & Pick<Props, "onOpen"
     case "actions":
       return <ActionsOfRow chat={window.chat} onClose={close} onOpen={onOpen} />
     case "folders":
-      return <FolderManager onClose={close} />
+      return <FolderManager onEditing={(isEditing) => openWindow({ kind: "folders", isEditing })} onClose={close} />
     case "folder":
       return <FolderEditor folder={window.folder} onClose={close} />
     case "channels":

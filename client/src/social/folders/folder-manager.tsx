@@ -8,12 +8,22 @@ import { MAX_FOLDERS } from "./folder-limits.ts"
 /** "21 чат", "2 чатов": the two forms are the service's own. */
 const countText = (n: number) => `${n} ${n % 10 === 1 && n % 100 !== 11 ? "чат" : "чатов"}`
 
-export function FolderManager({ onClose }: { onClose: () => void }) {
+interface Props {
+  /** Told when a folder is being written, or no longer. */
+  onEditing?: (isEditing: boolean) => void
+  onClose: () => void
+}
+
+export function FolderManager({ onEditing, onClose }: Props) {
   const folders = useFolders()
   const [editing, setEditing] = useState<ChatFolder | "new" | null>(null)
+  const edit = (folder: typeof editing) => {
+    setEditing(folder)
+    onEditing?.(folder !== null)
+  }
   if (editing) {
     const isNew = editing === "new"
-    const close = (saved: boolean) => (isNew && saved ? onClose() : setEditing(null))
+    const close = (saved: boolean) => (isNew && saved ? onClose() : edit(null))
     return <FolderEditor folder={isNew ? undefined : editing} onClose={close} />
   }
   return (
@@ -26,7 +36,7 @@ export function FolderManager({ onClose }: { onClose: () => void }) {
             title={folder.name}
             sub={countText(folder.chats.length)}
             right={<Chevron />}
-            onClick={() => setEditing(folder)}
+            onClick={() => edit(folder)}
           />
         ))}
         {folders.length < MAX_FOLDERS && (
@@ -34,7 +44,7 @@ export function FolderManager({ onClose }: { onClose: () => void }) {
             icon="plus"
             title="Новая папка"
             sub="Например «Работа», «Семья», «Учёба» — вкладкой над чатами"
-            onClick={() => setEditing("new")}
+            onClick={() => edit("new")}
           />
         )}
       </div>

@@ -17,7 +17,7 @@ export interface StoryGroup {
 export type ListWindow =
   | { kind: "create"; step: Creation }
   | { kind: "actions"; chat: Chat }
-  | { kind: "folders" }
+  | { kind: "folders"; isEditing?: boolean }
   | { kind: "folder"; folder: ChatFolder }
   | { kind: "channels" }
   | { kind: "composer" }
@@ -49,6 +49,7 @@ onAccountWipe(closeWindows)
 const isBeingMade = (window: ListWindow) =>
   window.kind === "composer" ||
   window.kind === "folder" ||
+  (window.kind === "folders" && window.isEditing === true) ||
   (window.kind === "create" && (window.step === "group" || window.step === "channel"))
 
 /** The same one that waits is seen again, as it was left. */
