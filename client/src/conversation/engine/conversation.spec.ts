@@ -1,6 +1,15 @@
+import type { ChatReply } from "@contract/chat.ts"
 import type { Page } from "playwright/test"
 import { test as base, connected, enter, expect, openTab } from "../../../../tests/harness/page.ts"
 import { newPerson } from "../../../../tests/harness/people.ts"
+import type { ServerChatMessage } from "../shared/message.ts"
+
+declare global {
+  interface Window {
+    /** How many of the things done at once were refused. */
+    deeds?: Promise<number>
+  }
+}
 
 interface Fixtures {
   /** Two people who both look at their chat. */
@@ -544,6 +553,72 @@ test("what is deleted can't be read in its answers either", async ({ pair, resta
     expect(await lines(boris)).toEqual(["начали", "записал"])
     expect(await quotes(boris)).toEqual(["", ""])
   })
+})
+
+test("what somebody does shows before the service has answered, and is taken back when it refuses", async ({
+  pair,
+}) => {
+  const { anna, boris, chatId } = await pair()
+  await say(anna, "раз", "два")
+  await shows(anna, ["начали", "раз", "два"])
+  const channel = await anna.evaluate(
+    async () => (await window.vm.api<ChatReply>("/api/channels", { method: "POST", body: { name: "Эфир" } })).chat.id,
+  )
+  const state = () =>
+    anna.evaluate((id) => {
+      const { messages } = window.talk.chat.getState()
+      const reactions = messages.flatMap(({ reactions }) => reactions.map(({ emoji, count }) => `${emoji}${count}`))
+      return [...window.talk.lines(), ...reactions, `📌${window.vm.chat(id)!.pinned?.length ?? 0}`]
+    }, chatId)
+  const before = await state()
+
+  let refuse = () => {}
+  const refused = new Promise<void>((resolve) => {
+    refuse = resolve
+  })
+  await anna.route(/\/api\/(messages|chats)\/\d+/, async (route) => {
+    if (route.request().method() === "GET") return route.fallback()
+    await refused
+    await route.fulfill({ status: 403, json: { error: "Нельзя" } })
+  })
+  await anna.evaluate(() => {
+    const { chat } = window.talk
+    const [first, second, third] = chat.getState().messages as ServerChatMessage[]
+    const deeds = [
+      chat.editMessage(first!, "начнём"),
+      chat.react(first!, "👍"),
+      chat.react(first!, "❤️"),
+      chat.deleteMessage(second!.id),
+      chat.pinMessage(third!, true),
+    ]
+    window.deeds = Promise.allSettled(deeds).then((ends) => ends.filter(({ status }) => status === "rejected").length)
+  })
+  expect(await state()).toEqual(["начнём", "два", "❤️1", "📌1"])
+  refuse()
+  // Of two quick reactions one answer tells.
+  expect(await anna.evaluate(() => window.deeds)).toBe(4)
+  expect(await state()).toEqual(before)
+  await allRoutesEnd(anna)
+  await agree(anna, boris)
+
+  await openChat(anna, channel)
+  let arrive = () => {}
+  const arrived = new Promise<void>((resolve) => {
+    arrive = resolve
+  })
+  let posts = 0
+  await anna.route("**/messages", async (route) => {
+    await arrived
+    await (++posts === 1 ? route.fallback() : route.abort())
+  })
+  const sent = say(anna, "пост", "ещё один")
+  await shows(anna, ["пост…", "ещё один…"])
+  // Whoever looks into the chat again still sees them.
+  await openChat(anna, channel)
+  await shows(anna, ["пост…", "ещё один…"])
+  arrive()
+  expect((await sent).map(({ status }) => status)).toEqual(["fulfilled", "rejected"])
+  await shows(anna, ["пост"])
 })
 
 test("reads, reactions, edits and a new key reach the other side", async ({ browser, pair, person }) => {

@@ -29,7 +29,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
   const sealed = createSealedSend(chat, keys)
   const sending = createSending(chat, sealed, uploads)
   const later = createScheduled(chat, keys, sealed, uploads)
-  const plain = createPlainSending(chat, uploads)
+  const plain = createPlainSending(chat, sealed, uploads)
   const begin = latest()
   let stops: (() => void)[] = []
 
@@ -117,6 +117,8 @@ export function createConversation(options: OpenChatOptions): Conversation {
       listen("vm:outbox-sent", ({ chat_id, client_id, message }) => {
         if (chat_id === chat.id) chat.add({ ...message, meta: { ...message.meta, client_id } })
       }),
+      listen("vm:outbox-moves", ({ chat_id, client_id }) => chat_id === chat.id && sealed.markMoving(client_id)),
+      listen("vm:outbox-back", ({ chat_id, client_id }) => chat_id === chat.id && sealed.dropCopy(client_id)),
       listen("vm:outbox-refused", ({ chat_id, client_id, error, code }) => {
         if (chat_id === chat.id) sealed.markRefused(client_id, error, code === MESSAGE_GONE)
       }),

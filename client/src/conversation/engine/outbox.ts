@@ -75,8 +75,12 @@ export function outboxForm({ fields = {} }: OutboxItem, file: Blob, uploadId?: s
 }
 
 async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl["report"]): Promise<Message> {
-  const onProgress = (done: number) => report?.(0.3 + 0.7 * done)
-  const path = `/api/chats/${item.chat_id}/messages`
+  const { chat_id, client_id } = item
+  const onProgress = (done: number) => {
+    raise("vm:outbox-moves", { chat_id, client_id })
+    report?.(0.3 + 0.7 * done)
+  }
+  const path = `/api/chats/${chat_id}/messages`
   const send = (options: object) =>
     withLimit(POST_TIMEOUT_MS, signal, async (limit, goOn) => {
       const onUpload = (done: number) => {
@@ -198,6 +202,18 @@ export async function callOff(name: SendName, isTakenBack = false): Promise<void
   await outboxRemove(name)
 }
 
+async function awaitAnswer(sendId: string, post: () => Promise<Message>): Promise<Message> {
+  unanswered.add(sendId)
+  try {
+    const sent = await post()
+    unanswered.delete(sendId)
+    return sent
+  } catch (error) {
+    if (isOutboxRefusal(error) && (error as ApiError).code !== "CANCELLED") unanswered.delete(sendId)
+    throw error
+  }
+}
+
 /** One try. */
 async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Message> {
   // Whoever has signed in since must not say what the person before wanted to say.
@@ -209,12 +225,9 @@ async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Mes
   try {
     stop.signal.throwIfAborted()
     ready = await readyItem(item, stop.signal, report)
-    unanswered.add(item.client_id)
-    sent = await post(ready, stop.signal, report)
-    unanswered.delete(item.client_id)
+    sent = await awaitAnswer(item.client_id, () => post(ready, stop.signal, report))
   } catch (error) {
     const { code, message } = error as ApiError
-    if (isOutboxRefusal(error) && code !== "CANCELLED") unanswered.delete(item.client_id)
     if (code === "CANCELLED" || code === MESSAGE_GONE) await outboxRemove(item)
     else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: message || NOT_SENT })
     if (isOutboxRefusal(error) && code !== "CANCELLED") tellRefused(item, error as Error)
@@ -268,6 +281,15 @@ function inLine<T>(chatId: number, kind: OutboxItem["kind"], job: (name: string)
   const line = lines.get(name) ?? runSerial()
   lines.set(name, line)
   return line(() => job(name))
+}
+
+/** Sends what no outbox keeps. Side by side, two quick messages could change places. */
+export function sendPlain(name: SendName, post: (signal: AbortSignal) => Promise<Message>): Promise<Message> {
+  const { chat_id, client_id: sendId } = name
+  const stop = new AbortController()
+  const end = canBeStopped(sendId, stop)
+  const send = (limit: AbortSignal) => awaitAnswer(sendId, () => post(limit))
+  return inLine(chat_id, "json", () => withLimit(POST_TIMEOUT_MS, stop.signal, send)).finally(end)
 }
 
 /** Sends what waits in a line, up to that time. Fails when nothing that was written later may go out now. */

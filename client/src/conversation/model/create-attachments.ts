@@ -158,8 +158,10 @@ export function createAttachments(screen: Around): Attachments {
     const { access } = words ?? {}
     for (const [index, { item, options }] of parts.entries()) {
       const caption = unspent?.caption ?? ""
-      const post = (sendId: string) =>
-        conversation.sendBotFile(item.file, caption, { access, ...options, ...unspent, sendId })
+      const post = (sendId: string) => {
+        if (unspent) composer.noteWords(unspent, sendId)
+        return conversation.sendBotFile(item.file, caption, { access, ...options, ...unspent, sendId })
+      }
       try {
         await effect([item.id, caption], post)
         if (unspent) composer.dropWords(unspent)

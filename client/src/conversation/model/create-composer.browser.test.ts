@@ -306,8 +306,14 @@ test("a text that was on its way to a bot when the app was closed is in the fiel
   resetAccountMemory()
   const seen = open({ type: "bot" }, { loading: true })
   expect(seen.state().text).toBe("Помогите")
-  seen.engine.setState({ loading: false, messages: [message(9, "Помогите", { sender_id: ME })] })
-  expect([seen.state().text, getDraft(5)]).toEqual(["", ""])
+  const shows = (client_id?: string) => {
+    seen.engine.setState({ loading: true })
+    seen.engine.setState({ loading: false, messages: [message(9, "Помогите", { sender_id: ME, meta: { client_id } })] })
+    return [seen.state().text, getDraft(5)]
+  }
+  // The same words, said before.
+  expect(shows(sent[0]!.options?.sendId)).toEqual(["Помогите", "Помогите"])
+  expect(shows(again.sent[1]!.options?.sendId)).toEqual(["", ""])
 })
 
 test("a group's message names whom it mentions and whom it answers", () => {
@@ -342,16 +348,21 @@ test("an answer given back by a notification joins what is typed", () => {
   expect([state().text, getDraft(5)]).toEqual(["Пишу тебе\nБуду в семь", "Пишу тебе\nБуду в семь"])
 })
 
-test("a draft that another tab has sent doesn't stand ready to be sent again; what was typed since stays", () => {
+test("the field follows a draft that another tab writes and sends; what was typed since stays", () => {
   const { composer, state } = open({ type: "direct" })
-  const sentElsewhere = (oldValue: string) =>
-    dispatchEvent(new StorageEvent("storage", { key: "vm_draft_5", oldValue, newValue: null }))
+  const changeElsewhere = (oldValue: string | null, newValue: string | null) =>
+    dispatchEvent(new StorageEvent("storage", { key: "vm_draft_5", oldValue, newValue }))
+  const sentElsewhere = (text: string) => changeElsewhere(text, null)
   composer.changeComposerText("Буду в семь")
   sentElsewhere("Буду в семь")
   expect(state().text).toBe("")
   composer.changeComposerText("Буду в восемь")
   sentElsewhere("Буду в семь")
   expect(state().text).toBe("Буду в восемь")
+  composer.changeComposerText("")
+  // Else the next letter typed here would take its place.
+  changeElsewhere(null, "Уже еду")
+  expect(state().text).toBe("Уже еду")
 })
 
 test("the draft's reply waits for the history, and goes when its message is gone", () => {

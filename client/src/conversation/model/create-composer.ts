@@ -54,6 +54,8 @@ export interface Composer extends StoreApi<FieldState> {
   readWords(): Omit<Words, "access" | "sendId">
   /** Empties the field. They come back with the next start, unless they were sealed or dropped by then. */
   takeWords(): Words
+  /** They go out with the file of that send id: if only its answer is lost, they don't come back without it. */
+  noteWords(words: Words, fileId: string): void
   /** The words have arrived: nothing of them is kept. */
   dropWords(words: Words): void
   /** The words have not arrived, and nothing will send them: they go back into the field. */
@@ -228,6 +230,7 @@ export function createComposer(options: ComposerOptions): Composer {
       fieldText.takeWords(words)
       return words
     },
+    noteWords: fieldText.noteWords,
     dropWords: fieldText.dropWords,
     giveBackWords: fieldText.giveBackWords,
     startReply(message) {

@@ -7,7 +7,7 @@ import { type ApiError, newSendId } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation, ConversationState, SendOptions } from "../engine/conversation.ts"
-import { lastServerId } from "../engine/message-list.ts"
+import { sendIdOf } from "../engine/message-list.ts"
 import { isBotOrChannel } from "../shared/chat-rights.ts"
 import {
   currentDraft,
@@ -52,13 +52,16 @@ export type Words = Pick<
 > & {
   caption: string
   sendId: string
+  /** The send id of the file that carries them to a bot or a channel. */
+  fileId?: string
 }
 
-const unsentOf = ({ sendId: key, caption: text, replyToId: reply, access }: Words): Unsent => ({
+const unsentOf = ({ sendId: key, caption: text, replyToId: reply, access, fileId }: Words): Unsent => ({
   key,
   text,
   reply,
   access,
+  fileId,
 })
 
 /** A price outlives the screen, as text and photos do: otherwise they would go out free the next time. */
@@ -142,14 +145,15 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
   }
 
   /** Only its answer was lost: the list shows it. */
-  const hasArrived = ({ text, edited, after }: Unsent) => {
+  const hasArrived = ({ key, text, edited, fileId }: Unsent) => {
+    // The file is back too: sent again together, they are the same message.
+    if (fileId && hasFiles()) return false
     const me = app.getState().user.id
-    // The same words may have been there before.
-    const isNew = (message: ChatMessage) =>
-      message.sender_id === me && hasServerId(message) && after !== undefined && message.id > after
-    return conversation
-      .getState()
-      .messages.some((message) => message.payload.text === text && (edited ? message.id === edited : isNew(message)))
+    const isIt = (message: ChatMessage) =>
+      edited
+        ? message.id === edited && message.payload.text === text
+        : hasServerId(message) && message.sender_id === me && sendIdOf(message) === (fileId ?? key)
+    return conversation.getState().messages.some(isIt)
   }
 
   /** Puts the draft into the field. An edit that didn't arrive or was left covers it, once its message is loaded. */
@@ -216,8 +220,7 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
     /** Hands a new text to the service, and the field goes on with what comes next. */
     handOver(message: Pick<Unsent, "text" | "reply" | "access">, send: (sendId: string) => Promise<unknown>) {
       const key = sendId ?? newSendId()
-      const after = lastServerId(conversation.getState().messages) ?? 0
-      void hand({ ...message, topic: place(), key, after }, () => send(key))
+      void hand({ ...message, topic: place(), key }, () => send(key))
       setDraft(chatId, "")
       setDraftReply(chatId, null)
       fill()
@@ -234,6 +237,10 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
       if (words.caption) keepUnsent(chatId, { ...unsentOf(words), topic: place() })
       change({ text: "", replyTarget: null })
       refill()
+    },
+    noteWords(words: Words, fileId: string) {
+      words.fileId = fileId
+      if (words.caption) putUnsent(chatId, unsentOf(words))
     },
     dropWords: (words: Words) => dropUnsent(chatId, words.sendId),
     giveBackWords(words: Words) {

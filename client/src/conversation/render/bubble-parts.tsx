@@ -83,7 +83,7 @@ export function MetaLine(props: MessageRowProps) {
         {msg.edited_at && "изм. "}
         {formatTime(msg.created_at)}
       </span>
-      {mine && !isChannel && sendMark(props)}
+      {mine && (msg.pending || !isChannel) && sendMark(props)}
     </span>
   )
 }

@@ -21,8 +21,8 @@ export interface Unsent {
   reply?: number
   /** Where it was begun, in a group with topics. */
   topic?: number
-  /** Id of the newest message when it was sent. */
-  after?: number
+  /** The send id of the file that it went out with. */
+  fileId?: string
   access?: NextAccess | null
 }
 
