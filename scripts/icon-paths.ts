@@ -127,6 +127,20 @@ const ICONS: Record<string, string> = {
   keyboard: "keyboard",
   keyboardOff: "keyboard-hide",
   live: "access-point",
+  home: "home",
+  trophy: "trophy",
+  flame: "flame",
+  rocket: "rocket",
+  slots: "cherry",
+  cards: "cards",
+  sparkles: "sparkles",
+  history: "history",
+  medal: "medal",
+  ticket: "ticket",
+  target: "target-arrow",
+  diamond: "diamond",
+  tag: "tag",
+  bolt: "bolt",
 }
 
 function drawing(source: string): string {

@@ -1,6 +1,7 @@
 import { StrictMode, useEffect, useState } from "react"
 import { createRoot } from "react-dom/client"
 import { applyAppearance, THEMES, WALLPAPERS } from "@/core/session/appearance.ts"
+import { iconNamed } from "@/core/ui/icon.tsx"
 import { ICON_PATHS } from "@/core/ui/icon-paths.ts"
 import {
   Avatar,
@@ -385,14 +386,16 @@ function Page() {
         <section className={css.wide} id="icons">
           <h2 className="section-h">Значки</h2>
           <div className={css.icons}>
-            {Object.keys({ ...ICON_PATHS, ...MORE_ICON_PATHS }).map((name) => (
-              <div key={name}>
-                <Icon name={name} size={16} />
-                <Icon name={name} />
-                <Icon name={name} size={40} stroke={1.4} />
-                <span>{name}</span>
-              </div>
-            ))}
+            {Object.keys({ ...ICON_PATHS, ...MORE_ICON_PATHS })
+              .map(iconNamed)
+              .map((name) => (
+                <div key={name}>
+                  <Icon name={name} size={16} />
+                  <Icon name={name} />
+                  <Icon name={name} size={40} stroke={1.4} />
+                  <span>{name}</span>
+                </div>
+              ))}
           </div>
         </section>
       </div>

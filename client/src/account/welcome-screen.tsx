@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from "react"
 import { APP_NAME, APP_SCHEME, IOS_STORE_URL } from "@/core/base/config.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { getBase } from "@/core/net/mirrors.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Icon } from "@/core/ui/kit.ts"
 import { Logo } from "@/core/ui/logo.tsx"
 import { AssistantLogo } from "@/services/shared/assistant-logo.tsx"
@@ -33,7 +34,7 @@ const FEATURES = [
 ] as const
 
 interface ChoiceProps {
-  icon: string
+  icon: IconName
   title: string
   sub: string
   primary?: boolean

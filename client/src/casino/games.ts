@@ -49,7 +49,7 @@ export const CASINO_CATEGORIES = [
   { id: "live", label: "Live-игры", href: "#/live", icon: "video", tone: TONES.violet },
   { id: "crash", label: "Crash", href: "#/crash", icon: "rocket", tone: TONES.blue },
   { id: "tournaments", label: "Турниры", href: "#/tournaments", icon: "trophy", tone: TONES.bronze },
-]
+] as const
 
 export const GAME_FILTERS = [
   { id: "all", label: "Все", icon: "grid" },

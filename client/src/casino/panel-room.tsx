@@ -1,9 +1,9 @@
 import type { CasinoSummary } from "@contract/casino.ts"
 import { type ReactNode, useEffect, useRef } from "react"
+import { Icon } from "@/core/ui/icon.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
-import { CasinoIcon } from "./casino-icon.tsx"
 import { useCasino } from "./context.tsx"
 import { LegalLinks } from "./legal/legal-links.tsx"
 import css from "./panel.module.css"
@@ -18,7 +18,7 @@ const PANEL_TABS = [
   { id: "referral", label: "Друзья", icon: "users" },
   { id: "vip", label: "Статусы", icon: "crown" },
   { id: "history", label: "История", icon: "history" },
-]
+] as const
 
 interface RoomProps {
   summary: CasinoSummary
@@ -67,7 +67,7 @@ export function PanelRoom({ summary, page, onPage, children }: RoomProps) {
       <nav className={css.tabs} aria-label="Казино">
         {PANEL_TABS.map(({ id, label, icon }) => (
           <button key={id} type="button" aria-current={id === page ? "page" : undefined} onClick={() => onPage(id)}>
-            <CasinoIcon name={icon} size={18} />
+            <Icon name={icon} size={18} />
             {label}
           </button>
         ))}

@@ -1,12 +1,13 @@
 import type { ReactNode } from "react"
 import { cls } from "@/core/ui/cls.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Icon } from "@/core/ui/kit.ts"
 import css from "./deal-line.module.css"
 import row from "./list-row.module.css"
 
 interface Props {
   /** Name of an icon, or a word. */
-  mark: { icon: string } | string
+  mark: { icon: IconName } | string
   title: ReactNode
   /** At the end of the title's line. */
   right?: ReactNode

@@ -1,10 +1,11 @@
 import { useStore } from "zustand"
 import { countText } from "@/core/base/format.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Icon } from "@/core/ui/kit.ts"
 import type { AppTab, Navigation } from "./navigation.ts"
 import css from "./tab-bar.module.css"
 
-const TABS: { key: AppTab; label: string; icon: string }[] = [
+const TABS: { key: AppTab; label: string; icon: IconName }[] = [
   { key: "chats", label: "Чаты", icon: "chat" },
   { key: "calls", label: "Звонки", icon: "phone" },
   { key: "wallet", label: "Кошелёк", icon: "wallet" },

@@ -1,10 +1,10 @@
-import { Icon, type IconProps } from "@/core/ui/icon.tsx"
+import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import css from "./wallet.module.css"
 
 /** "waiting": not done yet, or gone wrong. */
 export type TxTone = "in" | "out" | "waiting"
 
-export function TxIcon({ name, tone }: { name: IconProps["name"]; tone: TxTone }) {
+export function TxIcon({ name, tone }: { name: IconName; tone: TxTone }) {
   return (
     <span className={`${css.tx} ${css[tone]}`}>
       <Icon name={name} size={20} />

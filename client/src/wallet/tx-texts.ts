@@ -1,5 +1,5 @@
 import type { WalletTx } from "@contract/wallet.ts"
-import type { IconProps } from "@/core/ui/icon.tsx"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { fmtRub, fmtRubExact, fmtVlm, unitOf } from "./shared/money.ts"
 import type { TxTone } from "./tx-icon.tsx"
 import { TX_TYPES } from "./tx-types.ts"
@@ -17,7 +17,7 @@ export function txTitle(tx: WalletTx): string {
   return labelOf(tx) ?? tx.type
 }
 
-const ICONS: [start: string, icon: IconProps["name"]][] = [
+const ICONS: [start: string, icon: IconName][] = [
   ["deposit", "arrowDown"],
   ["withdraw", "arrowUp"],
   ["escrow", "shield"],
@@ -25,7 +25,7 @@ const ICONS: [start: string, icon: IconProps["name"]][] = [
   ["casino", "dice"],
 ]
 
-export function txIcon(tx: WalletTx): { name: IconProps["name"]; tone: TxTone } {
+export function txIcon(tx: WalletTx): { name: IconName; tone: TxTone } {
   const direction = tx.direction === "in" ? "in" : "out"
   const name = ICONS.find(([start]) => tx.type.startsWith(start))?.[1]
   return {

@@ -2,7 +2,7 @@ import type { WalletRecord } from "@contract/wallet.ts"
 import { useRef, useState } from "react"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Icon, type IconProps } from "@/core/ui/icon.tsx"
+import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { IconBtn, Screen, Segments, Sheet, Waiting } from "@/core/ui/kit.ts"
 import { DepositSheet, P2PDesk } from "@/screens.ts"
 import { HistoryPanel } from "./history-panel.tsx"
@@ -164,7 +164,7 @@ function Balance({ wallet, rubPerUsdt, hidden, onInfo }: BalanceProps) {
 }
 
 interface ActionProps {
-  icon: IconProps["name"]
+  icon: IconName
   label: string
   badge?: number
   onClick: () => void

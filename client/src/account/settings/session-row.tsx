@@ -1,9 +1,10 @@
 import type { SessionInfo } from "@contract/auth.ts"
 import { formatLastSeen, parseServerTime } from "@/core/base/dates.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { IconBtn, Row } from "@/core/ui/kit.ts"
 import css from "./settings.module.css"
 
-const PLATFORM_ICONS: Record<string, string> = { android: "android", ios: "apple" }
+const PLATFORM_ICONS: Record<string, IconName> = { android: "android", ios: "apple" }
 
 interface Props {
   session: SessionInfo

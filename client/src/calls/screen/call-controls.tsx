@@ -1,7 +1,7 @@
 import { type CSSProperties, type ReactNode, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Icon, type IconProps } from "@/core/ui/icon.tsx"
+import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { useToast } from "@/core/ui/kit.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
@@ -18,7 +18,7 @@ import css from "./controls.module.css"
 
 interface CallButtonProps {
   label: string
-  icon: IconProps["name"]
+  icon: IconName
   iconSize?: number
   iconStyle?: CSSProperties
   title?: string
@@ -75,7 +75,7 @@ export function CallPad({ children, menu }: { children: ReactNode; menu?: ReactN
 
 export function SpeakerButton({ call, onToggle }: { call: AudioRoute; onToggle?: () => void }) {
   const { speaker, wired, bluetooth } = call
-  const [label, icon] = speaker
+  const [label, icon]: [string, IconName] = speaker
     ? ["Динамик", "volume"]
     : bluetooth
       ? ["Bluetooth", "bluetooth"]
@@ -115,7 +115,7 @@ function Popup({ label, onClose, children }: PopupProps) {
 
 export interface MenuItem {
   key: string
-  icon: IconProps["name"]
+  icon: IconName
   label: string
   onClick: () => void
 }

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from "react"
-import { CasinoIcon } from "../casino-icon.tsx"
+import { Icon } from "@/core/ui/icon.tsx"
 import catalog from "../catalog/catalog.module.css"
 import { newsCount } from "../catalog/news-count.tsx"
 import { CasinoLink, useCasino } from "../context.tsx"
@@ -33,7 +33,7 @@ function Tabs({ active, p2pNew = 0 }: Props) {
     <nav ref={row} className={catalog.filters} aria-label="Личный кабинет">
       {CABINET_TABS.map(({ id, label, icon }) => (
         <CasinoLink key={id} href={`#/${id}`} aria-current={id === active ? "page" : undefined}>
-          <CasinoIcon name={icon} size={18} />
+          <Icon name={icon} size={18} />
           {label}
           {id === "p2p" && newsCount(p2pNew)}
         </CasinoLink>

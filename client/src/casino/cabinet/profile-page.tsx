@@ -4,7 +4,6 @@ import type { ReactNode } from "react"
 import { formatDate } from "@/core/base/dates.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { fmtVlm } from "@/wallet/shared/money.ts"
-import { CasinoIcon } from "../casino-icon.tsx"
 import { toneStyle } from "../catalog/catalog-pages.tsx"
 import { SectionHead } from "../catalog/section-head.tsx"
 import { CasinoLink, fmtCasinoVlm, useCasino } from "../context.tsx"
@@ -65,7 +64,7 @@ export function CasinoProfile({ data, user, onLogout, onCashier, bonusCards }: P
       <section>
         <SectionHead title="Мои турниры" icon="trophy" href="#/tournaments" />
         <CasinoLink href="#/tournaments" className={css.entry}>
-          <CasinoIcon name="trophy" size={24} />
+          <Icon name="trophy" size={24} />
           <span>
             <b>Рейтинг месяца</b>
             <small>оборот этого месяца — в таблице</small>

@@ -1,7 +1,7 @@
 import type { CasinoGame } from "@contract/casino.ts"
 import type { CSSProperties } from "react"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Icon } from "@/core/ui/kit.ts"
-import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
 import { CasinoLink, useCasino } from "../context.tsx"
 import { useGameLists } from "../game-lists.ts"
 import {
@@ -26,7 +26,7 @@ export const CategoryTabs = ({ active }: { active: string }) => (
   <nav className={css.categories} aria-label="Разделы">
     {CASINO_CATEGORIES.map(({ id, label, href, icon, tone }) => (
       <CasinoLink key={id} href={href} style={toneStyle(tone)} aria-current={id === active ? "page" : undefined}>
-        <CasinoIcon name={icon} size={22} />
+        <Icon name={icon} size={22} />
         {label}
       </CasinoLink>
     ))}
@@ -67,7 +67,7 @@ export function SlotsPage({ filter = "all" }: { filter?: GameFilter }) {
               href={id === "all" ? "#/slots" : `#/slots/${id}`}
               aria-current={id === filter ? "page" : undefined}
             >
-              <CasinoIcon name={icon} size={16} />
+              <Icon name={icon} size={16} />
               {label}
             </CasinoLink>
           ))}
@@ -77,7 +77,7 @@ export function SlotsPage({ filter = "all" }: { filter?: GameFilter }) {
       {shown.length > 0 && <GameGrid games={shown} showProvider />}
       {shown.length === 0 && (
         <div className={css.empty}>
-          <CasinoIcon name={query.trim() ? "search" : "slots"} size={36} stroke={1.5} />
+          <Icon name={query.trim() ? "search" : "slots"} size={36} stroke={1.5} />
           <p>{query.trim() ? "Ничего не нашлось. Попробуйте другое название." : emptyText(filter)}</p>
           {query.trim() && (
             <button type="button" className="btn sm" onClick={() => setQuery("")}>
@@ -91,9 +91,9 @@ export function SlotsPage({ filter = "all" }: { filter?: GameFilter }) {
   )
 }
 
-const Intro = ({ icon, tone, title, text }: { icon: CasinoIconName; tone: string; title: string; text: string }) => (
+const Intro = ({ icon, tone, title, text }: { icon: IconName; tone: string; title: string; text: string }) => (
   <section className={css.intro} style={toneStyle(tone)}>
-    <CasinoIcon name={icon} size={30} />
+    <Icon name={icon} size={30} />
     <div>
       <h1>{title}</h1>
       <p>{text}</p>
@@ -124,13 +124,13 @@ const LIVE_SOON = [
   { title: "Блэкджек", text: "Столы с живыми дилерами", icon: "cards", tone: TONES.blue },
   { title: "Сик-бо", text: "Три кубика и ставки на суммы", icon: "dice", tone: TONES.bronze },
   { title: "Шоу-лотереи", text: "Розыгрыши с ведущими", icon: "ticket", tone: TONES.violet },
-]
+] as const
 
 export const SoonTiles = ({ items }: { items: typeof LIVE_SOON }) => (
   <ul className={css.tiles}>
     {items.map(({ title, text, icon, tone }) => (
       <li key={title} style={toneStyle(tone)}>
-        <CasinoIcon name={icon} size={28} />
+        <Icon name={icon} size={28} />
         <b>{title}</b>
         <p>{text}</p>
         <span className="chip">

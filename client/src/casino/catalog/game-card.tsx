@@ -3,7 +3,6 @@ import { useLongList } from "@/core/hooks/use-long-list.tsx"
 import { mediaUrl } from "@/core/net/mirrors.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon } from "@/core/ui/kit.ts"
-import { CasinoIcon } from "../casino-icon.tsx"
 import { useCasino } from "../context.tsx"
 import { toggleFavourite, useGameLists } from "../game-lists.ts"
 import { gameTagLine, isNewGame, MINI_GAME_COVERS } from "../games.ts"
@@ -66,7 +65,7 @@ export function GameCard({ game, showProvider = false }: Props) {
           aria-pressed={isFavourite}
           onClick={() => toggleFavourite(id)}
         >
-          <CasinoIcon name="heart" size={18} />
+          <Icon name="heart" size={18} />
         </button>
       )}
     </article>

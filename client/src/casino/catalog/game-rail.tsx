@@ -1,8 +1,8 @@
 import type { CasinoGame } from "@contract/casino.ts"
 import { useRef } from "react"
 import { useLongList } from "@/core/hooks/use-long-list.tsx"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { IconBtn } from "@/core/ui/kit.ts"
-import type { CasinoIconName } from "../casino-icon.tsx"
 import css from "./catalog.module.css"
 import { GameCard } from "./game-card.tsx"
 import heads from "./section-head.module.css"
@@ -13,7 +13,7 @@ const STEP = 0.85
 
 interface Props {
   title: string
-  icon: CasinoIconName
+  icon: IconName
   href?: string
   games: CasinoGame[]
 }

@@ -1,10 +1,10 @@
-import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
+import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { CasinoLink } from "../context.tsx"
 import css from "./section-head.module.css"
 
 interface Props {
   title: string
-  icon?: CasinoIconName
+  icon?: IconName
   /** Where the rest of it is. */
   href?: string
   count?: number
@@ -15,7 +15,7 @@ interface Props {
 export const SectionHead = ({ title, icon, href, count, children }: Props) => (
   <header className={css.head}>
     <h2>
-      {icon && <CasinoIcon name={icon} size={20} />}
+      {icon && <Icon name={icon} size={20} />}
       {title}
     </h2>
     {count !== undefined && <span className="badge muted">{count}</span>}

@@ -1,6 +1,6 @@
 import { cls } from "@/core/ui/cls.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Icon } from "@/core/ui/kit.ts"
-import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
 import { CategoryTabs, pickGames, toneStyle } from "../catalog/catalog-pages.tsx"
 import { GameGrid } from "../catalog/game-card.tsx"
 import { GameRail } from "../catalog/game-rail.tsx"
@@ -107,11 +107,11 @@ export function PromoPage() {
 }
 
 /** In place of what only somebody signed in can see. */
-export function LoginNeeded({ text, icon = "crown" }: { text: string; icon?: CasinoIconName }) {
+export function LoginNeeded({ text, icon = "crown" }: { text: string; icon?: IconName }) {
   const { auth } = useCasino()
   return (
     <section className={css.login}>
-      <CasinoIcon name={icon} size={40} stroke={1.5} />
+      <Icon name={icon} size={40} stroke={1.5} />
       <p>{text}</p>
       <button type="button" className="btn amber" onClick={() => auth("login")}>
         Войти

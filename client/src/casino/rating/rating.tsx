@@ -5,10 +5,9 @@ import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { mediaUrl } from "@/core/net/mirrors.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { LoadError, Toggle } from "@/core/ui/kit.ts"
+import { Icon, LoadError, Toggle } from "@/core/ui/kit.ts"
 import { Facts } from "@/wallet/shared/facts.tsx"
 import { fmtVlm } from "@/wallet/shared/money.ts"
-import { CasinoIcon } from "../casino-icon.tsx"
 import { CategoryTabs } from "../catalog/catalog-pages.tsx"
 import { SectionHead } from "../catalog/section-head.tsx"
 import { CasinoLink, fmtCasinoVlm, useCasino } from "../context.tsx"
@@ -30,7 +29,7 @@ export function TournamentCard() {
         Каждый месяц
       </CasinoLink>
       <CasinoLink href="#/tournaments" className={css.title}>
-        <CasinoIcon name="trophy" size={24} />
+        <Icon name="trophy" size={24} />
         <h3>Рейтинг месяца</h3>
         <b>{fmtCasinoVlm(fundOf(prizes))}</b>
       </CasinoLink>
@@ -59,7 +58,7 @@ export const JackpotPool = ({ className }: { className?: string }) => (
   </div>
 )
 
-const MEDALS = ["crown", "medal", "star"]
+const MEDALS = ["crown", "medal", "star"] as const
 
 interface RatingProps {
   /** Null as long as it isn't there, and for guests. */
@@ -92,7 +91,7 @@ export function RatingPage({ board, failure, consent }: RatingProps) {
         </dl>
         {user ? (
           <CasinoLink href="#/slots" className="btn amber">
-            <CasinoIcon name="play" size={18} />
+            <Icon name="play" size={18} />
             Играть
           </CasinoLink>
         ) : (
@@ -181,7 +180,7 @@ function Line({ row, prize, least }: LineProps) {
   const medal = MEDALS[place - 1]
   return (
     <tr className={cls(medal && css[medal], me && css.me, isFree && css.free)}>
-      <td>{medal ? <CasinoIcon name={medal} size={18} /> : place}</td>
+      <td>{medal ? <Icon name={medal} size={18} /> : place}</td>
       <td>{isFree ? "Место свободно — займите его" : <span>{me ? "Вы" : user?.display_name || "Игрок"}</span>}</td>
       <td>{isFree ? "—" : fmtVlm(wagered)}</td>
       {prize > 0 && !isFree && qualifies === false ? (

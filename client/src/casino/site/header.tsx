@@ -1,8 +1,8 @@
 import type { CSSProperties } from "react"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Icon } from "@/core/ui/kit.ts"
 import { COIN, fmtMoney } from "@/wallet/shared/money.ts"
 import { useShowRub } from "@/wallet/shared/use-wallet.ts"
-import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
 import { toneStyle } from "../catalog/catalog-pages.tsx"
 import { CasinoLink, fmtCasinoVlm, useCasino } from "../context.tsx"
 import { statusOf, wholePercent } from "../status/levels.ts"
@@ -57,7 +57,7 @@ export function GuestButtons() {
   )
 }
 
-const MENU: [label: string, href: string, icon: CasinoIconName][] = [
+const MENU: [label: string, href: string, icon: IconName][] = [
   ["Профиль", "#/profile", "user"],
   ["Кошелёк", "#/wallet", "wallet"],
   ["Бонусы", "#/bonuses", "gift"],
@@ -104,7 +104,7 @@ export function UserMenu({ name, onLogout }: MenuProps) {
       <nav className={css.menu} aria-label="Профиль">
         {MENU.map(([label, href, icon]) => (
           <CasinoLink key={href} href={href}>
-            <CasinoIcon name={icon} size={20} />
+            <Icon name={icon} size={20} />
             {label}
           </CasinoLink>
         ))}

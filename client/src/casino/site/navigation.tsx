@@ -1,10 +1,10 @@
 import { type ComponentProps, type ReactNode, useRef } from "react"
 import { Backdrop } from "@/core/ui/backdrop.tsx"
 import { cls } from "@/core/ui/cls.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Icon, IconBtn, Modal } from "@/core/ui/kit.ts"
 import { useLeave } from "@/core/ui/leave.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
-import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
 import { CasinoLogo } from "../catalog/casino-logo.tsx"
 import { toneStyle } from "../catalog/catalog-pages.tsx"
 import { newsCount } from "../catalog/news-count.tsx"
@@ -40,7 +40,7 @@ interface NavProps {
 }
 
 interface ItemProps {
-  icon: CasinoIconName
+  icon: IconName
   href: string
   isOn: boolean
   tone?: string
@@ -49,7 +49,7 @@ interface ItemProps {
 
 const Item = ({ icon, href, isOn, tone, children }: ItemProps) => (
   <CasinoLink href={href} aria-current={isOn ? "page" : undefined} style={tone ? toneStyle(tone) : undefined}>
-    <CasinoIcon name={icon} size={20} />
+    <Icon name={icon} size={20} />
     {children}
   </CasinoLink>
 )
@@ -178,9 +178,9 @@ function OpenDrawer({ onClose, ...nav }: NavProps & { onClose: () => void }) {
   )
 }
 
-const Tab = ({ icon, label, ...rest }: { icon: CasinoIconName; label: string } & ComponentProps<"button">) => (
+const Tab = ({ icon, label, ...rest }: { icon: IconName; label: string } & ComponentProps<"button">) => (
   <button type="button" {...rest}>
-    <CasinoIcon name={icon} size={22} />
+    <Icon name={icon} size={22} />
     {label}
   </button>
 )

@@ -1,16 +1,15 @@
 import type { WalletRecord } from "@contract/wallet.ts"
 import { useState } from "react"
-import { Waiting } from "@/core/ui/kit.ts"
+import { Icon, Waiting } from "@/core/ui/kit.ts"
 import { P2PDesk } from "@/screens.ts"
 import css from "../cabinet/cabinet.module.css"
 import { CabinetTabs } from "../cabinet/cabinet-tabs.tsx"
-import { CasinoIcon } from "../casino-icon.tsx"
 
 const P2P_STEPS = [
   { icon: "users", title: "Выберите продавца", text: "Курс, лимиты и способы оплаты задаёт сам продавец." },
   { icon: "shield", title: "Монеты на гаранте", text: "USDT VLM продавца замораживаются до конца сделки." },
   { icon: "coin", title: "Получите USDT VLM", text: "Продавец подтверждает оплату — монеты приходят на кошелёк." },
-]
+] as const
 
 interface Props {
   wallet: WalletRecord | null
@@ -39,7 +38,7 @@ export function CasinoP2PPage(props: Props) {
         <ol className={css.steps}>
           {P2P_STEPS.map(({ icon, title, text }) => (
             <li key={title}>
-              <CasinoIcon name={icon} size={22} />
+              <Icon name={icon} size={22} />
               <div>
                 <b>{title}</b>
                 <p>{text}</p>

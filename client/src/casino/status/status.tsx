@@ -1,6 +1,6 @@
 import { mediaUrl } from "@/core/net/mirrors.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { CasinoIcon, type CasinoIconName } from "../casino-icon.tsx"
+import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { toneStyle } from "../catalog/catalog-pages.tsx"
 import { SectionHead } from "../catalog/section-head.tsx"
 import { CasinoLink, fmtCasinoVlm, useCasino } from "../context.tsx"
@@ -98,7 +98,7 @@ export function LevelStrip() {
   )
 }
 
-const HOW: [icon: CasinoIconName, text: string][] = [
+const HOW: [icon: IconName, text: string][] = [
   ["calendar", "Статус зависит от оборота за календарный месяц — суммы ваших ставок с 1-го числа."],
   ["slots", "Считается каждый спин в слотах, каждая покупка бонуса (по полной цене) и ставки в настольных играх."],
   ["ban", "Игра на бонусном балансе, пополнения и выводы в оборот не входят."],
@@ -132,7 +132,7 @@ export const VipPage = () => (
       <ul className={css.how}>
         {HOW.map(([icon, text]) => (
           <li key={text}>
-            <CasinoIcon name={icon} size={20} />
+            <Icon name={icon} size={20} />
             {text}
           </li>
         ))}

@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { Icon, type IconProps } from "@/core/ui/icon.tsx"
+import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { IconBtn, Sheet } from "@/core/ui/kit.ts"
 import { DealCreateSheet } from "@/screens.ts"
 import { COIN } from "@/wallet/shared/money.ts"
@@ -34,7 +34,7 @@ export function AttachButton() {
 }
 
 interface Entry {
-  icon: IconProps["name"]
+  icon: IconName
   label: string
   run: () => void
 }

@@ -1,8 +1,8 @@
-import type { IconProps } from "@/core/ui/icon.tsx"
+import type { IconName } from "@/core/ui/icon.tsx"
 
 export interface MarkdownMark {
   id: string
-  icon: IconProps["name"]
+  icon: IconName
   /** Stands on both sides of the text. The link has none. */
   mark?: string
   title: string

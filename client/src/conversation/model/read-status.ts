@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import type { ReadMark } from "@contract/message.ts"
 import { formatDay, formatTime, parseServerTime } from "@/core/base/dates.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import type { ServerChatMessage } from "../shared/message.ts"
 
 /** "в 12:30", "вчера в 12:30", "5 мая в 12:30". */
@@ -22,7 +23,7 @@ export const readersOf = ({ reads, sender_id }: ServerChatMessage): ReadMark[] =
 export function readStatus(
   message: ServerChatMessage,
   { type, delivered_id = 0 }: Pick<Chat, "type" | "delivered_id">,
-) {
+): { icon: IconName; label: string; hasList: boolean } {
   const readers = readersOf(message)
   const first = readers.at(-1)
   if (first) {

@@ -4,6 +4,7 @@ import { formatTime } from "@/core/base/dates.ts"
 import { pluralRu } from "@/core/base/format.ts"
 import { cls } from "@/core/ui/cls.ts"
 import type { Point } from "@/core/ui/gestures.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Chevron, Icon } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import type { ChatMessage, ReplyQuote, StoryReplyRef } from "../shared/message.ts"
@@ -43,7 +44,7 @@ export function StoryQuote({ story, mine }: { story: StoryReplyRef; mine: boolea
 }
 
 interface MarkProps {
-  icon: string
+  icon: IconName
   title: string
   className?: string
 }

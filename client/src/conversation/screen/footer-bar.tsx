@@ -2,7 +2,7 @@ import type { ReactNode } from "react"
 import { fmtDayMonth } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Icon, type IconProps } from "@/core/ui/icon.tsx"
+import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { useToast } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../model/open-screen.ts"
@@ -54,7 +54,7 @@ function Subscription() {
   )
 }
 
-function Line({ icon, children }: { icon?: IconProps["name"]; children: ReactNode }) {
+function Line({ icon, children }: { icon?: IconName; children: ReactNode }) {
   return (
     <footer className={css.bar}>
       {icon && <Icon name={icon} size={17} />}

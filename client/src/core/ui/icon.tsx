@@ -25,18 +25,18 @@ function LatePath({ name }: { name: string }) {
   return <path d={paths.get(name) ?? ""} />
 }
 
-export interface IconProps {
-  /** A name that the table lacks leaves the square empty. */
-  name: IconName | (string & {})
-  /** A drawing that takes the place of the table's. */
-  path?: string
+/** The service names some, and may know more of them than this client: those leave the square empty. */
+export const iconNamed = (name: string) => name as IconName
+
+interface IconProps {
+  name: IconName
   size?: number
   stroke?: number
   className?: string
   style?: CSSProperties
 }
 
-export function Icon({ name, path, size = 22, stroke = 2, className, style }: IconProps) {
+export function Icon({ name, size = 22, stroke = 2, className, style }: IconProps) {
   return (
     <svg
       className={cls(css.icon, className)}
@@ -51,13 +51,13 @@ export function Icon({ name, path, size = 22, stroke = 2, className, style }: Ic
       strokeLinejoin="round"
       aria-hidden="true"
     >
-      {path || paths.has(name) ? <path d={path ?? paths.get(name)} /> : <LatePath name={name} />}
+      {paths.has(name) ? <path d={paths.get(name)} /> : <LatePath name={name} />}
     </svg>
   )
 }
 
 export interface IconBtnProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, "name"> {
-  name: IconProps["name"]
+  name: IconName
   /** Icon size, px. */
   size?: number
   danger?: boolean

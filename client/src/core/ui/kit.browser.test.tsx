@@ -8,6 +8,7 @@ import { sleep } from "../base/async.ts"
 import { raise } from "../base/window-events.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import { type DragOptions, trackDrag, useLongPress } from "./gestures.ts"
+import { iconNamed } from "./icon.tsx"
 import { ICON_PATHS } from "./icon-paths.ts"
 import { Avatar, Field, Icon, PremiumStar, Row, Screen, Toggle } from "./kit.ts"
 import { type LazyScreen, lazyScreen } from "./lazy-screen.tsx"
@@ -60,9 +61,9 @@ test("a portrait photo is cut to the circle, which stands where it should", asyn
   expect([picture.offsetWidth, picture.offsetHeight, screen.container.offsetHeight]).toEqual([50, 50, 50])
 })
 
-test("each icon draws something; a misspelt name keeps its square", async () => {
+test("each icon draws something; one that only the service knows keeps its square", async () => {
   const names = Object.keys({ ...ICON_PATHS, ...MORE_ICON_PATHS })
-  const screen = await render([...names, "Back", "toString"].map((name) => <Icon key={name} name={name} />))
+  const screen = await render([...names, "Back", "toString"].map((name) => <Icon key={name} name={iconNamed(name)} />))
   const look = () => [...screen.container.querySelectorAll("path")].map((path) => path.getTotalLength() > 5)
   await expect.poll(look).toEqual([...names.map(() => true), false, false])
   expect(screen.container.querySelector("svg:last-child")!.getBoundingClientRect().width).toBe(22)

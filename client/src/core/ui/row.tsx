@@ -1,10 +1,10 @@
 import { createContext, type HTMLAttributes, type KeyboardEvent, type ReactNode, useContext, useId } from "react"
 import { cls } from "./cls.ts"
-import { Icon, type IconProps } from "./icon.tsx"
+import { Icon, type IconName } from "./icon.tsx"
 import css from "./row.module.css"
 
 export interface RowProps extends Omit<HTMLAttributes<HTMLDivElement>, "title"> {
-  icon?: IconProps["name"]
+  icon?: IconName
   /** A face in the icon's place. */
   left?: ReactNode
   title?: ReactNode

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react"
 import { cls } from "./cls.ts"
-import { Icon, type IconProps } from "./icon.tsx"
+import { Icon, type IconName } from "./icon.tsx"
 import css from "./states.module.css"
 
 export function Spinner({ size = 22 }: { size?: number }) {
@@ -15,7 +15,7 @@ export function Spinner({ size = 22 }: { size?: number }) {
 }
 
 export interface EmptyProps {
-  icon?: IconProps["name"]
+  icon?: IconName
   title?: ReactNode
   text?: ReactNode
   children?: ReactNode

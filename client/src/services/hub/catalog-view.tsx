@@ -4,11 +4,11 @@ import type { ReactNode } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { cls } from "@/core/ui/cls.ts"
+import { iconNamed } from "@/core/ui/icon.tsx"
 import { Chevron, Icon, IconBtn, Row, Screen, Waiting } from "@/core/ui/kit.ts"
 import { AssistantLogo } from "../shared/assistant-logo.tsx"
 import type { Shelf } from "./catalog.ts"
 import css from "./hub.module.css"
-import { HubIcon } from "./hub-icon.tsx"
 
 interface Props {
   shelves: Shelf[]
@@ -151,7 +151,9 @@ function Tile({ product, sub, premium, onOpen }: TileProps) {
   const { title, icon, stage, locked, adult } = product
   return (
     <button type="button" className={cls(css.tile, stage === "soon" && css.soon)} onClick={onOpen}>
-      <span className="sign">{locked ? <Icon name="lock" size={20} /> : <HubIcon name={icon} />}</span>
+      <span className="sign">
+        <Icon name={locked ? "lock" : iconNamed(icon ?? "grid")} size={20} />
+      </span>
       <b>{title}</b>
       {sub && <span className={css.sub}>{sub}</span>}
       <span className={css.badges}>

@@ -13,7 +13,7 @@ import { withoutScheme } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
-import type { IconProps } from "@/core/ui/icon.tsx"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Avatar, Chevron, Icon, PremiumStar, Row, Sheet, useToast } from "@/core/ui/kit.ts"
 import { ReportSheet } from "@/screens.ts"
 import profile from "../profile.module.css"
@@ -114,7 +114,7 @@ function QuickButtons({ chat, onClose, onCall, onSearch }: ChatInfoProps) {
     onClose()
     what()
   }
-  const button = (icon: IconProps["name"], label: string, onClick: () => void, disabled = false) => (
+  const button = (icon: IconName, label: string, onClick: () => void, disabled = false) => (
     <button type="button" disabled={disabled} onClick={onClick}>
       <Icon name={icon} size={22} />
       {label}

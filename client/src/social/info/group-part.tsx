@@ -14,7 +14,7 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
-import type { IconProps } from "@/core/ui/icon.tsx"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Avatar, askConfirm, Chevron, Confirm, Row, useToast, Waiting } from "@/core/ui/kit.ts"
 import { JoinRequestsSheet, PeoplePicker } from "@/screens.ts"
 import { ActionLogSheet } from "./action-log-sheet.tsx"
@@ -61,7 +61,7 @@ function Administration({ chat, onOpen }: { chat: Chat; onOpen: (sheet: Open) =>
   const canEdit = canInChat(chat, "info")
   const isAdmin = isChatAdmin(chat)
   if (!canEdit && !isAdmin) return null
-  const entry = (sheet: Open, icon: IconProps["name"], title: string, sub?: ReactNode) => (
+  const entry = (sheet: Open, icon: IconName, title: string, sub?: ReactNode) => (
     <Row icon={icon} title={title} sub={sub} right={<Chevron />} onClick={() => onOpen(sheet)} />
   )
   return (

@@ -1,9 +1,9 @@
-import type { IconProps } from "@/core/ui/icon.tsx"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Row, Toggle } from "@/core/ui/kit.ts"
 import { useChosen } from "./use-chosen.ts"
 
 interface Props {
-  icon?: IconProps["name"]
+  icon?: IconName
   title: string
   sub?: string
   isOn: boolean

@@ -18,7 +18,7 @@ async function drawRow(first = chat()) {
   const actions = {
     onOpen: vi.fn(),
     onActions: vi.fn(),
-    swipeLeft: () => ({ icon: "archive", label: "В архив", run: left }),
+    swipeLeft: () => ({ icon: "archive" as const, label: "В архив", run: left }),
     swipeRight: () => null,
   }
   const screen = await render(<ChatRow chat={first} meId={ME} actions={actions} />)

@@ -1,9 +1,9 @@
 import { type PointerEvent, useEffect, useRef, useState } from "react"
 import { type Drag, trackDrag } from "@/core/ui/gestures.ts"
-import type { IconProps } from "@/core/ui/icon.tsx"
+import type { IconName } from "@/core/ui/icon.tsx"
 
 export interface SwipeAction {
-  icon: IconProps["name"]
+  icon: IconName
   label: string
   run: () => Promise<unknown>
 }

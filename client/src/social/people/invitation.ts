@@ -1,5 +1,6 @@
 import type { User } from "@contract/user.ts"
 import { APP_NAME, SITE_ORIGIN } from "@/core/base/config.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 
 /** Opens a chat with the person; whoever lacks the app first sees where to get it. */
 const contactLink = ({ username }: Pick<User, "username">) => `${SITE_ORIGIN}/@${username}`
@@ -20,7 +21,7 @@ export function invitationOf(user: Pick<User, "username">): Invitation {
 
 interface InviteTarget {
   label: string
-  icon: string
+  icon: IconName
   href: string
 }
 
@@ -30,7 +31,7 @@ const PHONE = /iPhone|iPad|iPod|Android/
 export function inviteTargets({ link, around, whole }: Invitation, agent: string, inShell: boolean): InviteTarget[] {
   const text = encodeURIComponent(whole)
   const telegram = `https://t.me/share/url?url=${encodeURIComponent(link)}&text=${encodeURIComponent(around)}`
-  const targets = [
+  const targets: InviteTarget[] = [
     { label: "Telegram", icon: "telegram", href: telegram },
     { label: "WhatsApp", icon: "whatsapp", href: `https://wa.me/?text=${text}` },
   ]

@@ -9,7 +9,7 @@ import { makeVideoThumb } from "@/core/media/videos.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
-import { Icon, type IconProps } from "@/core/ui/icon.tsx"
+import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { IconBtn, Layer, Modal, Row, Sheet, Toggle, useToast, Waiting } from "@/core/ui/kit.ts"
 import { onFiles } from "@/core/ui/on-files.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
@@ -43,7 +43,7 @@ function useMedia<T extends Blob>(): [media: { blob: T; url: string } | null, se
   return [media, set]
 }
 
-const TOOLS: [label: string, tool: "text" | "emoji" | "draw" | "filter" | "crop", icon: IconProps["name"]][] = [
+const TOOLS: [label: string, tool: "text" | "emoji" | "draw" | "filter" | "crop", icon: IconName][] = [
   ["Текст", "text", "type"],
   ["Эмодзи", "emoji", "smile"],
   ["Рисовать", "draw", "brush"],

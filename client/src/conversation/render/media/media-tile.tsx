@@ -1,13 +1,14 @@
 import { type ReactNode, useState } from "react"
 import { formatDuration } from "@/core/base/format.ts"
 import { cls } from "@/core/ui/cls.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import { isFileGone } from "@/core/vault/media-vault.ts"
 import type { MediaPayload } from "../../shared/message.ts"
 import css from "./media-tile.module.css"
 
 interface RetryProps {
-  icon: string
+  icon: IconName
   title: string
   /** What was seen of it stays below the words. */
   payload?: MediaPayload

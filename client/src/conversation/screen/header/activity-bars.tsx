@@ -2,7 +2,7 @@ import type { LiveState } from "@contract/broadcasts.ts"
 import type { ReactNode } from "react"
 import { pluralRu } from "@/core/base/format.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { Icon, type IconProps } from "@/core/ui/icon.tsx"
+import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { useChat, useOpenScreen } from "../../model/open-screen.ts"
 import { hasAdminRight, memberCountText } from "../../shared/chat-rights.ts"
 import css from "./bars.module.css"
@@ -10,7 +10,7 @@ import type { CallsHere, OpenSheet } from "./chat-header.tsx"
 
 interface BarProps {
   /** None: a dot that says "now". */
-  icon?: IconProps["name"]
+  icon?: IconName
   title: ReactNode
   text: ReactNode
   label: string

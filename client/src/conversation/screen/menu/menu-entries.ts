@@ -1,6 +1,7 @@
 import { pluralRu } from "@/core/base/format.ts"
 import { openLink } from "@/core/links/link-safety.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { reportTargetForMessage } from "@/social/shared/report-target.ts"
 import { failedParts, type MenuTarget, partsOf } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
@@ -16,7 +17,7 @@ import { isViewOnce } from "../../shared/preview-text.ts"
 import { copyPhoto, pin, remove, save } from "./menu-actions.ts"
 
 export interface MenuEntry {
-  icon: string
+  icon: IconName
   label: string
   danger?: boolean
   /** Missing: the line only tells something. */
@@ -48,7 +49,7 @@ export function menuEntries(screen: OpenScreen, { message, item, link, label, on
   const picture = isPicture(pressed) ? pressed : item ? undefined : message.albumItems?.find(isPicture)
 
   const entries: MenuEntry[] = []
-  const add = (icon: string, label: string, run?: () => unknown, danger?: boolean) =>
+  const add = (icon: IconName, label: string, run?: () => unknown, danger?: boolean) =>
     entries.push({ icon, label, run, danger })
 
   if (hasServerId(message) && mine && !isChannel && !isSaved && !isBot) {

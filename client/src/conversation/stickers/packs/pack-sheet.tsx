@@ -10,6 +10,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { getShareBase } from "@/core/net/mirrors.ts"
 import { copyAndTell } from "@/core/ui/copy-and-tell.ts"
+import type { IconName } from "@/core/ui/icon.tsx"
 import { inPage } from "@/core/ui/in-page.ts"
 import {
   askConfirm,
@@ -245,7 +246,7 @@ function Pack({ pack, onChange, onClose }: PackProps) {
 }
 
 interface PickProps {
-  icon: string
+  icon: IconName
   label: string
   title?: string
   multiple?: boolean
