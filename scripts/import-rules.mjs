@@ -18,6 +18,8 @@ const ORDERS = {
 }
 
 const IMPORT = /^(?:import|export)\b[^"']*?\bfrom "([^"]+)"|^import "([^"]+)"|\bimport\("([^"]+)"\)/gm
+const PAGE = /\b(?:document|window|localStorage|sessionStorage)\./
+const COMMENTS = /\/\*[\s\S]*?\*\/|\/\/.*/g
 const isTest = (file) => /\.(test|spec)\.tsx?$/.test(file)
 
 /** "client/src/wallet/shared/money.ts": ["wallet", "shared"] */
@@ -44,10 +46,12 @@ function wrongArea(from, to) {
   }
 }
 
-const files = execFileSync("git", ["ls-files", "-co", "--exclude-standard", "client/src", "service"], {
+const files = execFileSync("git", ["ls-files", "-co", "--exclude-standard", "client/src", "service", "public"], {
   encoding: "utf8",
 })
 const wrong = []
+/** What runs with each file: types don't. */
+const runs = new Map()
 for (const file of files.split("\n")) {
   if (!/\.tsx?$/.test(file) || isTest(file)) continue
   let text
@@ -56,11 +60,26 @@ for (const file of files.split("\n")) {
   } catch {
     continue
   }
-  for (const [, named, bare, lazy] of text.matchAll(IMPORT)) {
+  runs.set(file, [])
+  for (const [statement, named, bare, lazy] of text.matchAll(IMPORT)) {
     const spec = named ?? bare ?? lazy
     const to = spec.startsWith("@/") ? `client/src/${spec.slice(2)}` : spec.startsWith(".") && join(dirname(file), spec)
     const why = to && ((lazy ? undefined : wrongArea(file, to)) ?? wrongOrder(file, to))
     if (why) wrong.push(`${file}\n  imports ${to}: ${why}`)
+    if (!/^\w+ type\b/.test(statement)) runs.get(file).push(to || spec)
+  }
+}
+
+// The service runs in Node, where there is no page, and the pages of public/ have no React.
+for (const root of ["service", "public"]) {
+  const reached = new Set([...runs.keys()].filter((file) => placeIn(root, file)))
+  for (const file of reached) {
+    const brought = runs.get(file) ?? []
+    for (const to of brought) reached.add(to)
+    if (!placeIn("client/src", file)) continue
+    const hasReact = file.endsWith(".tsx") || brought.some((to) => /^react\b|\.css$/.test(to))
+    const usesPage = root === "service" && PAGE.test(readFileSync(file, "utf8").replace(COMMENTS, ""))
+    if (hasReact || usesPage) wrong.push(`${file}\n  needs ${hasReact ? "React" : "a page"}: ${root}/ runs it too`)
   }
 }
 if (wrong.length) {
