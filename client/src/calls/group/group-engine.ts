@@ -11,7 +11,7 @@ import { createNativeActions } from "../media/native-actions.ts"
 import { hasNativeRoute } from "../media/native-audio.ts"
 import { isSameCall } from "../media/ringing.ts"
 import { watchSurroundings } from "../media/surroundings.ts"
-import type { SystemCall } from "../one/call-state.ts"
+import type { CallMoved } from "../one/call-state.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
 import { createConnecting } from "./connecting.ts"
 import { createCurrentRoom } from "./current-room.ts"
@@ -20,15 +20,8 @@ import { hearSignals } from "./hear-signals.ts"
 const REQUEST_MS = 8000
 const NO_ANSWER = "Нет связи с сервером — попробуйте ещё раз"
 
-export interface StartOptions {
+export interface StartOptions extends Partial<Omit<CallMoved, "chat_id" | "call_type">> {
   voice?: boolean
-  muted?: boolean
-  camOff?: boolean
-  speaker?: boolean
-  voiceMask?: MaskKind | null
-  blurred?: boolean
-  /** A call between two that goes on here. The phone knows it by this name, and the app lock waits for its end. */
-  moved?: SystemCall
 }
 
 export type GroupCallEngine = ReturnType<typeof createGroupEngine>
@@ -62,17 +55,17 @@ export function createGroupEngine(app: AppStore, notify: (text: string, kind?: "
     const known = rooms[chat.id]
     const adhoc = chat.id < 0
     const voice = !adhoc && Boolean(options.voice || known?.voice)
-    const call_type = voice ? "audio" : (known?.call_type ?? wish)
+    const { camera, camOff = false } = options
+    const call_type = voice ? "audio" : camera && !camOff ? "video" : (known?.call_type ?? wish)
     const muted = options.muted ?? voice
     const speaker = hasNativeRoute() ? (options.speaker ?? (call_type === "video" || voice)) : undefined
-    const camOff = options.camOff === true
     prepareIosCallAudio()
     const record = { chat_id: chat.id, chat_name: chat.name ?? null, adhoc, voice, call_type, muted, camOff, speaker }
     const mine = room.begin(record, options.voiceMask, options.moved)
 
     let stream: MediaStream
     try {
-      stream = await getCallMedia(call_type === "video")
+      stream = await getCallMedia(call_type === "video" && !camOff, camera)
     } catch (error) {
       if (!isOn(mine)) return
       leave()
@@ -82,7 +75,7 @@ export function createGroupEngine(app: AppStore, notify: (text: string, kind?: "
       for (const track of stream.getTracks()) track.stop()
       return
     }
-    const capture = createCapture(stream, connecting.captureHost(mine), { muted, camOff })
+    const capture = createCapture(stream, connecting.captureHost(mine), muted)
     mine.capture = capture
     if (call_type === "video" && !capture.camera()) update({ camOff: true })
     if (hasNativeRoute()) {

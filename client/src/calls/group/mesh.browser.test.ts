@@ -34,6 +34,7 @@ function connectTwo() {
         if (data.sdp) descriptions.push(`${myId} ${data.sdp.type}`)
         queueMicrotask(() => void meshes.get(otherId)!.takeSignal(myId, data))
       },
+      onLost() {},
       show(_, patch: Partial<GroupPeer> | null) {
         if (patch?.stream) seen.set(myId, patch.stream.getVideoTracks().length > 0)
       },

@@ -31,6 +31,8 @@ interface MeshHost {
   servers: IceServer[] | undefined
   fetchServers(known: IceServer[] | undefined): Promise<IceServer[] | undefined>
   send(userId: number, data: GroupSignal): void
+  /** It connects anew: what is said about that needs the service. */
+  onLost(): void
   /** The person's tile; null takes it away. */
   show(userId: number, patch: Partial<GroupPeer> | null): void
   isActive(): boolean
@@ -114,6 +116,10 @@ export function createMesh(host: MeshHost) {
       if (!isOld(id, link) && pc.remoteDescription && stateOf(pc) === "stable") renegotiate(id, link)
     }
     watchReceived(pc, (stream) => !isOld(id, link) && host.show(id, { stream }))
+    pc.onsignalingstatechange = () => {
+      // Said before, it may have been lost with the last connection.
+      if (!isOld(id, link) && stateOf(pc) === "stable") host.send(id, { media: { screen: host.isSharing() } })
+    }
     pc.onconnectionstatechange = () => {
       if (isOld(id, link)) return
       link.timers.clear("disconnected")
@@ -123,8 +129,8 @@ export function createMesh(host: MeshHost) {
         link.isMet = true
         link.timers.clear("watch")
         host.show(id, { reconnecting: false })
-        if (host.isSharing()) host.send(id, { media: { screen: true } })
       } else if (state === "disconnected") {
+        host.onLost()
         host.show(id, { reconnecting: true })
         const again = () => void (pc.connectionState !== "connected" && restartLink(id))
         link.timers.set("disconnected", 2500, again)

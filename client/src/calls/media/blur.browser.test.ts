@@ -72,10 +72,6 @@ test("the room is blurred and the person isn't, also after the segmenter broke",
   arrive()
   await expect.poll(shows).toEqual({ room: false, face: true })
 
-  blurred.enabled = false
-  await expect.poll(sent).toEqual({ room: 0, face: 0 })
-  blurred.enabled = true
-  await expect.poll(shows).toEqual({ room: false, face: true })
   expect(blurred.__release()).toBe(camera)
   expect([blurred.readyState, camera.readyState]).toEqual(["ended", "live"])
   camera.stop()

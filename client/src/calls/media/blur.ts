@@ -105,12 +105,7 @@ export async function blurCameraTrack(camera: MediaStreamTrack): Promise<Blurred
   const step = () => {
     if (!isRunning) return
     const began = performance.now()
-    if (video.readyState >= 2 && camera.readyState === "live" && camera.enabled) drawFrame()
-    else if (!camera.enabled && output.width > 0) {
-      const context = output.getContext("2d")!
-      context.globalCompositeOperation = "source-over"
-      context.fillRect(0, 0, output.width, output.height)
-    }
+    if (video.readyState >= 2 && camera.readyState === "live") drawFrame()
     next = setTimeout(step, Math.max(0, 1000 / BLUR_FPS - (performance.now() - began)))
   }
   size()
@@ -133,16 +128,7 @@ export async function blurCameraTrack(camera: MediaStreamTrack): Promise<Blurred
     release()
     track.dispatchEvent(new Event("ended"))
   })
-  Object.defineProperties(track, {
-    // What switches the picture off switches the camera off: its light too goes out then on some devices.
-    enabled: {
-      get: () => camera.enabled,
-      set(on: boolean) {
-        camera.enabled = on
-      },
-    },
-    label: { get: () => camera.label },
-  })
+  Object.defineProperty(track, "label", { get: () => camera.label })
   return Object.assign(track, {
     __blur: true as const,
     __release() {

@@ -86,10 +86,8 @@ test.for([
   async ([, ids, open, expected]) => {
     const { opened, openTrack } = fakeCameras(ids, open)
     const before = openTrack("a")
-    before.enabled = false
     const flipped = await flipCamera(before as unknown as MediaStreamTrack)
     expect(flipped.getSettings().deviceId).toBe(expected)
-    expect(flipped.enabled).toBe(false)
     expect(opened.filter(({ readyState }) => readyState === "live")).toEqual([flipped])
     vi.unstubAllGlobals()
   },

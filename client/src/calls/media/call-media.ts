@@ -152,10 +152,13 @@ export function mediaErrorText(error: unknown, fallback: string): string {
 const SIZE = { width: { ideal: 1280 }, height: { ideal: 720 } }
 const getMedia = (constraints: MediaStreamConstraints) => navigator.mediaDevices.getUserMedia(constraints)
 
-/** Some phones refuse the size: in the iPhone's shell the facing alone is asked for then. */
-async function openFront(audio: MediaTrackConstraints | false): Promise<MediaStream> {
+/**
+ * The camera with this id, else the one at the front. Some phones refuse the size: in the iPhone's shell the facing alone
+ * is asked for then.
+ */
+async function openFront(audio: MediaTrackConstraints | false, deviceId?: string): Promise<MediaStream> {
   try {
-    return await getMedia({ audio, video: { facingMode: "user", ...SIZE } })
+    return await getMedia({ audio, video: { ...(deviceId ? { deviceId } : { facingMode: "user" }), ...SIZE } })
   } catch (error) {
     if (!hasIosCallAudio() || isPermissionError(error)) throw error
     return getMedia({ audio, video: { facingMode: "user" } })
@@ -169,17 +172,18 @@ const isAway = (error: unknown) =>
   /^(Devices)?NotFound|NotReadable|TrackStart|Abort/.test((error as Error | null)?.name ?? "")
 
 /** The microphone, and for a call with pictures the camera, if it can be had. */
-export async function getCallMedia(video: boolean): Promise<MediaStream> {
+export async function getCallMedia(video: boolean, deviceId?: string): Promise<MediaStream> {
   const openVoice = () => getMedia({ audio: MICROPHONE, video: false })
   if (!video) return applyNoiseSuppression(await openVoice())
-  const stream = await openFront(MICROPHONE).catch((error) => {
+  const stream = await openFront(MICROPHONE, deviceId).catch((error) => {
     if (isAway(error)) return openVoice()
     throw error
   })
   return applyNoiseSuppression(stream)
 }
 
-export const openCamera = async (): Promise<MediaStreamTrack> => (await openFront(false)).getVideoTracks()[0]!
+export const openCamera = async (deviceId?: string): Promise<MediaStreamTrack> =>
+  (await openFront(false, deviceId)).getVideoTracks()[0]!
 
 export function facingOf(track: MediaStreamTrack): "user" | "environment" {
   const { facingMode } = track.getSettings()
@@ -201,7 +205,6 @@ export const countCameras = async (): Promise<number> => (await listCameras()).l
 export async function flipCamera(track: MediaStreamTrack): Promise<MediaStreamTrack> {
   const facing = facingOf(track)
   const { deviceId } = track.getSettings()
-  const { enabled } = track
   const cameras = await listCameras()
   track.stop()
 
@@ -217,16 +220,12 @@ export async function flipCamera(track: MediaStreamTrack): Promise<MediaStreamTr
     const next = cameras[(cameras.findIndex((camera) => camera.deviceId === deviceId) + 1) % cameras.length]!
     return open({ deviceId: { exact: next.deviceId }, ...SIZE })
   }
-  const flipped =
+  return (
     (await other().catch(() => null)) ??
     (await following().catch(() => null)) ??
     (await open(deviceId ? { deviceId: { exact: deviceId } } : { facingMode: facing }))
-  flipped.enabled = enabled
-  return flipped
+  )
 }
-
-/** A camera that is switched off sends black pictures: the others see the face instead. */
-export const isSeen = ({ kind, enabled }: MediaStreamTrack) => kind === "audio" || enabled
 
 export const senderOf = (pc: RTCPeerConnection | null, kind: "audio" | "video"): RTCRtpSender | null =>
   pc?.getSenders().find(({ track }) => track?.kind === kind) ?? null

@@ -101,6 +101,21 @@ test("a room that was blurred shows neither after the camera was off nor in anot
   capture.close()
 })
 
+test("a camera that is switched off films no more, and comes back as the same one", async () => {
+  const { capture, now } = begin([openMicrophone(), openCamera()])
+  const last = capture.camera()!
+  last.getSettings = () => ({ deviceId: "back" })
+  capture.toggleCam()
+  expect([last.readyState, now.video]).toEqual(["ended", null])
+  await capture.toggleCam()
+  expect(getUserMedia).toHaveBeenLastCalledWith({
+    audio: false,
+    video: expect.objectContaining({ deviceId: "back" }),
+  })
+  expect(now.video?.readyState).toBe("live")
+  capture.close()
+})
+
 test("a camera that is unplugged gives way to the next one; where there is none, nobody sees its last picture", async () => {
   const { capture, now, shown } = begin([openMicrophone(), openCamera()])
   const unplug = () => {

@@ -201,14 +201,14 @@ test("nobody is seen whose camera is off or whose app is away", async ({ caller,
   await is("ringing-in", boris)
   await accept(boris)
   await is("active", anna, boris)
-  const isOn = await anna.page.evaluate(async () => {
+  const camera = await anna.page.evaluate(async () => {
     const { engine } = window.calls
     const flip = engine.switchCamera()
     engine.toggleCam()
     await flip
-    return engine.getState().localStream?.getVideoTracks()[0]?.enabled
+    return engine.getState().localStream?.getVideoTracks()[0]?.readyState
   })
-  expect(isOn).toBe(false)
+  expect(camera).toBe("ended")
   await expect.poll(() => isSeen(boris)).toBe(false)
   await anna.page.evaluate(() => window.calls.engine.toggleCam())
   await expect.poll(() => isSeen(boris)).toBe(true)

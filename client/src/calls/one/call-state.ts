@@ -50,7 +50,9 @@ export interface CallMoved extends Pick<CaptureState, "muted" | "camOff" | "voic
   call_type: CallKind
   speaker?: boolean
   blurred?: boolean
-  /** What the phone knows it as. */
+  /** The id of the one that is on, in a voice call too. */
+  camera?: string
+  /** What the phone knows it as. The app lock waits for its end. */
   moved: SystemCall
 }
 

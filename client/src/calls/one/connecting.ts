@@ -54,7 +54,7 @@ export function createConnecting(app: AppStore, current: CurrentCall, media: Own
       const servers = await fetchIceServers(app.getState().iceServers, request)
       if (!isOn(mine)) return
       const pc = mine.link.open(servers, relay)
-      await mine.link.addTracks(capture.tracks(), capture.stream)
+      mine.link.addTracks(capture.tracks(), capture.stream)
       try {
         reserveVideo(pc, call_type === "audio" ? "sendrecv" : "recvonly", capture.stream)
       } catch (error) {
@@ -108,7 +108,7 @@ export function createConnecting(app: AppStore, current: CurrentCall, media: Own
       if (!isWarm) warm?.pc?.close()
       mine.warm = null
       const pc = link.open(servers, call.relay === true, isWarm ? warm.pc : null)
-      await link.addTracks(capture.tracks(), capture.stream)
+      link.addTracks(capture.tracks(), capture.stream)
       await link.applyOffer(pc, view().call?.offer ?? call.offer)
       const transceiver = call.call_type === "audio" ? videoTransceiver(pc) : null
       if (transceiver) {

@@ -33,6 +33,8 @@ export interface Talk {
 }
 
 interface Host {
+  /** Both sides know the other's tracks. What they can't tell is said now. */
+  onAgreed(): void
   /** The call is released, whatever follows: no press on the phone's own call screen may be kept for the next one. */
   onReleased(chatId: number): void
   /** It goes on as a group call, which takes over the sound and what the phone shows. */
@@ -42,7 +44,7 @@ interface Host {
 }
 
 /** The call that there is now: how it begins, what is shown and said of it, and how it ends. */
-export function createCurrentCall(app: AppStore, { onReleased, onMoved, onFree }: Host) {
+export function createCurrentCall(app: AppStore, { onAgreed, onReleased, onMoved, onFree }: Host) {
   const { emit, request } = app.getState()
   const store = createStore<CallView>(() => ({
     call: null,
@@ -96,6 +98,7 @@ export function createCurrentCall(app: AppStore, { onReleased, onMoved, onFree }
       emit: (event, data) => isOn(mine) && send(event, data),
       fetchServers: () => fetchIceServers(undefined, request),
       onStream: (remoteStream) => isOn(mine) && store.setState({ remoteStream }),
+      onAgreed: () => isOn(mine) && onAgreed(),
       onConnected(emoji) {
         if (!isOn(mine)) return
         const { since = Date.now(), emoji: before } = view().call ?? {}
@@ -202,8 +205,9 @@ export function createCurrentCall(app: AppStore, { onReleased, onMoved, onFree }
     /** The call goes on as a group call, with what was switched on and off. */
     moveTo(to: { chat_id: number; call_type: CallKind }) {
       const { muted = false, camOff = false, speaker, voiceMask, chat_id, call_id } = view().call ?? {}
-      const blurred = talk?.capture?.isBlurred()
-      release("moved", { ...to, muted, camOff, speaker, voiceMask, blurred, moved: { chat_id, call_id } })
+      const { capture } = talk ?? {}
+      const media = { blurred: capture?.isBlurred(), camera: capture?.camera()?.getSettings().deviceId }
+      release("moved", { ...to, ...media, muted, camOff, speaker, voiceMask, moved: { chat_id, call_id } })
     },
   }
 }

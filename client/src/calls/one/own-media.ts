@@ -1,5 +1,5 @@
 import { shownName } from "@/core/ui/person.ts"
-import { getCallMedia, isSeen } from "../media/call-media.ts"
+import { getCallMedia } from "../media/call-media.ts"
 import { type Capture, createCapture } from "../media/capture.ts"
 import type { CurrentCall, Talk } from "./current-call.ts"
 
@@ -15,7 +15,7 @@ export function createOwnMedia({ store, view, update, isOn, talk, send, audio }:
         const { call } = view()
         // In a voice call "call:video" tells of the picture's end; a camera that rests for a while needs an offer.
         const told = call?.call_type === "audio" && !call.myVideo
-        await mine.link.send(kind, track && isSeen(track) ? track : null, stream, told)
+        await mine.link.send(kind, track, stream, told)
       },
       show(patch) {
         if (!isOn(mine)) return
@@ -31,10 +31,25 @@ export function createOwnMedia({ store, view, update, isOn, talk, send, audio }:
     if (view().call?.call_type === "video" && !mine.capture.camera()) update({ camOff: true })
     return mine.capture
   }
+  /** In a voice call the tracks alone don't tell whether there is a picture. */
   function tellVideo() {
     const { call_type, myVideo, screen } = view().call ?? {}
     const wasTold = myVideo !== undefined || screen !== undefined
     if (call_type === "audio" && wasTold) send("call:video", { on: Boolean(myVideo || screen) })
+  }
+  /** A look at oneself before the answer. Other tabs ring as well: their camera waits until somebody looks there. */
+  function lookAtOneself(mine: Talk) {
+    if (!isOn(mine) || mine.capture) return
+    if (document.hidden) {
+      return document.addEventListener("visibilitychange", () => lookAtOneself(mine), { once: true })
+    }
+    getCallMedia(true).then(
+      (stream) => {
+        if (isOn(mine) && !mine.capture && stream.getVideoTracks().length > 0) open(mine, stream)
+        else stopAll(stream)
+      },
+      () => {},
+    )
   }
   // The system can end a screen as well.
   store.subscribe(({ call }, { call: old }) => {
@@ -58,16 +73,7 @@ export function createOwnMedia({ store, view, update, isOn, talk, send, audio }:
       await capture.applySavedVoiceMask(mine.mask)
       return isOn(mine) ? capture : null
     },
-    /** A look at oneself before the answer. */
-    lookAtOneself(mine: Talk) {
-      getCallMedia(true).then(
-        (stream) => {
-          if (isOn(mine) && !mine.capture && stream.getVideoTracks().length > 0) open(mine, stream)
-          else stopAll(stream)
-        },
-        () => {},
-      )
-    },
+    lookAtOneself,
 
     /** In a voice call. */
     async showFace(on: boolean): Promise<void> {
@@ -93,7 +99,6 @@ export function createOwnMedia({ store, view, update, isOn, talk, send, audio }:
       }
       await mine.capture.shareScreen(on)
     },
-    /** After the connection was away: the other side may have missed it. */
     tellVideo,
   }
 }

@@ -22,6 +22,7 @@ test("a camera switched on while the connection is offered anew is seen", async 
       onStream(stream) {
         if (role === "caller") isSeen = stream.getVideoTracks().length > 0
       },
+      onAgreed() {},
       onConnected() {},
       onRoute() {},
       onLost() {},
@@ -33,7 +34,7 @@ test("a camera switched on while the connection is offered anew is seen", async 
   const { caller, callee } = links
   const voice = new AudioContext().createMediaStreamDestination().stream
   const [from, to] = [caller.open([], true), callee.open([], true)]
-  for (const link of [caller, callee]) await link.addTracks(voice.getTracks(), voice)
+  for (const link of [caller, callee]) link.addTracks(voice.getTracks(), voice)
   reserveVideo(from, "recvonly", voice)
   await from.setLocalDescription()
   await callee.applyOffer(to, from.localDescription!)

@@ -9,7 +9,6 @@ import {
   chosenPair,
   createTimers,
   IS_APPLE_WEBKIT,
-  isSeen,
   senderOf,
   sendVideo,
   statsOf,
@@ -30,6 +29,8 @@ interface PeerLinkHost {
   emit: TellPeer
   fetchServers(): Promise<IceServer[] | undefined>
   onStream(stream: MediaStream): void
+  /** An offer and its answer have passed: whatever was said before may have been lost with the last connection. */
+  onAgreed(): void
   onConnected(emoji: string[] | null): void
   onRoute(route: "relay" | "direct"): void
   onLost(): void
@@ -122,6 +123,9 @@ export function createPeerLink(host: PeerLinkHost) {
     connection.onicecandidateerror = (event) => diag.iceError(event)
     connection.oniceconnectionstatechange = () => diag.log(`ice:${connection.iceConnectionState}`)
     watchReceived(connection, (stream) => !isOld(connection) && host.onStream(stream))
+    connection.onsignalingstatechange = () => {
+      if (!isOld(connection) && connection.signalingState === "stable") host.onAgreed()
+    }
     connection.onconnectionstatechange = () => {
       if (isOld(connection)) return
       const { connectionState: state } = connection
@@ -267,10 +271,8 @@ export function createPeerLink(host: PeerLinkHost) {
       watch(pc)
       return pc
     },
-    async addTracks(tracks: MediaStreamTrack[], stream: MediaStream) {
+    addTracks(tracks: MediaStreamTrack[], stream: MediaStream) {
       for (const track of tracks) pc?.addTrack(track, stream)
-      // Its place is kept for when it is switched on.
-      if (pc && !tracks.every(isSeen)) await sendVideo(pc, null, stream)
     },
     armWatchdog,
     /**

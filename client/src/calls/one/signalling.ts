@@ -5,7 +5,7 @@ import type { SocketActions } from "@/core/chats/app-store.ts"
 /** True: the connection to the service answers. "back": it was dead, and stands again. */
 export async function probeSignalling(
   request: SocketActions["request"],
-  log: (step: string) => void,
+  log: (step: string) => void = () => {},
 ): Promise<boolean | "back"> {
   const answers = await request("ice:get", null, 2500).then(
     () => true,

@@ -247,7 +247,7 @@ function FullView(props: FullProps) {
       isOn: cameraOn,
       isShownOff: isVideoCall && camOff,
       isSlow: !isVideoCall,
-      canFlip: isVideoCall || myVideo,
+      canFlip: cameraOn,
       disabled: !isVideoCall && !isActive,
     },
     onAdd: isActive && !locked ? props.onAdd : undefined,

@@ -60,7 +60,7 @@ export function useHiddenButtons(allowed: boolean): [hidden: boolean, toggle: ()
 export const fmtCallClock = (seconds: number) => [Math.floor(seconds / 60), seconds % 60].map(twoDigits).join(":")
 
 export const liveVideo = (stream: MediaStream | null | undefined): MediaStreamTrack | undefined =>
-  stream?.getVideoTracks().find((track) => track.readyState === "live" && track.enabled)
+  stream?.getVideoTracks().find(({ readyState }) => readyState === "live")
 
 /** One's own picture looks like a mirror, but for what the camera at the back sees. */
 export function isMirrored(stream: MediaStream | null): boolean {
