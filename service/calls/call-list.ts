@@ -16,11 +16,9 @@ export function callList(app: Service) {
   const { table: requests, pending } = callRequests(app)
 
   http.get("/api/calls", ({ user }): CallsReply => {
-    const mine = calls.table.filter(
-      (call) => (call.caller_id === user.id || call.callee_id === user.id) && call.status !== "ringing",
-    )
+    const mine = calls.table.filter((call) => call.caller_id === user.id || call.callee_id === user.id)
     const entries = mine.reverse().flatMap((call): CallHistoryEntry[] => {
-      if (call.status === "active" || call.status === "ringing") return []
+      if (call.status === "active" || call.status === "ringing" || call.status === "moved") return []
       const { id, status, duration, call_type, at, chat_id } = call
       const peer = personOf(app, user.id, otherSide(call, user.id))
       return [{ id, peer, outgoing: call.caller_id === user.id, status, duration, call_type, at, chat_id }]

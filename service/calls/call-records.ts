@@ -15,7 +15,8 @@ export interface CallRecord {
   caller_id: number
   callee_id: number
   call_type: CallKind
-  status: "ringing" | "active" | "ended" | "missed" | "declined"
+  /** "moved": it goes on as a call of several people. */
+  status: "ringing" | "active" | "moved" | "ended" | "missed" | "declined"
   offer: Description
   /** The caller's candidates. */
   ice: Candidate[]
@@ -53,18 +54,38 @@ export const callStore = shared(({ state }) => {
 export const otherSide = ({ caller_id, callee_id }: CallRecord, userId: number) =>
   caller_id === userId ? callee_id : caller_id
 
+// Addresses and offer are deleted with the call's end: nobody needs them, and they tell where both were.
+const noOffer = (): Pick<CallRecord, "ice" | "offer"> => ({ ice: [], offer: { type: "offer" } })
+
 /** Ends a call for good, with its line in the chat. */
 export function finishCall(app: Service, call: CallRecord, status: "ended" | "missed" | "declined") {
   call.status = status
   if (call.answered_at) call.duration = Math.round((app.clock.now() - call.answered_at) / 1000)
-  // Addresses and offer are deleted with the call's end: nobody needs them, and they tell where both were.
-  Object.assign(call, { ice: [], offer: { type: "offer" } })
-  callStore(app).table.put(call)
+  callStore(app).table.put(Object.assign(call, noOffer()))
   const chat = chatStore(app).chats.get(call.chat_id)
   if (!chat) return
   const { call_type: type, duration } = call
   const content = type === "video" ? "Видеозвонок" : "Звонок"
   postMessage(app, chat, call.caller_id, { type: "system", content, meta: { call: { type, status, duration } } })
+}
+
+/** The two talk on in a call of several people: their own is over when one of them leaves that. */
+export function moveCall(app: Service, call: CallRecord, moved_to: number) {
+  callStore(app).table.put(Object.assign(call, noOffer(), { status: "moved", moved_to }))
+}
+
+export function finishMoved(app: Service, chatId: number, leaverId: number) {
+  const isOver = ({ status, moved_to, caller_id, callee_id }: CallRecord) =>
+    status === "moved" && moved_to === chatId && (caller_id === leaverId || callee_id === leaverId)
+  for (const call of callStore(app).table.filter(isOver)) finishCall(app, call, "ended")
+}
+
+/** Somebody was called into a running call, and didn't answer. */
+export function noteMissed(app: Service, call: Omit<RungCall, "chat_id"> & Pick<CallRecord, "rang_at">) {
+  const { caller_id, callee_id, rang_at } = call
+  const chat_id = chatStore(app).between(caller_id, callee_id)?.id ?? 0
+  const at = app.clock.stamp(rang_at - app.clock.now())
+  finishCall(app, { ...call, ...noOffer(), chat_id, at, status: "ringing", tabs: {}, duration: 0 }, "missed")
 }
 
 type RungCall = Pick<CallRecord, "id" | "chat_id" | "caller_id" | "callee_id" | "call_type">

@@ -9,7 +9,7 @@ import { isAdmin, may } from "../chats/chat-rights.ts"
 import { chatStore } from "../chats/chat-store.ts"
 import { personOf } from "../chats/chat-views.ts"
 import { sendPush } from "../people/push.ts"
-import { callStore, finishCall, otherSide, pushCallEnd, refusalFor } from "./call-records.ts"
+import { callStore, finishMoved, moveCall, noteMissed, otherSide, pushCallEnd, refusalFor } from "./call-records.ts"
 import { groupCalls as callsOf, type GroupCallRecord, MOST_PEOPLE, peopleIn, type Ring } from "./group-records.ts"
 import { largeCallServer } from "./large-calls.ts"
 import { createTabLine } from "./tab-line.ts"
@@ -56,11 +56,18 @@ export const groupCallOps = shared((app) => {
   function endCall(call: GroupCallRecord, reason?: "alone") {
     const { id: chat_id } = call
     sockets.sendTo(audience(call), "gcall:ended", () => ({ chat_id, reason }))
-    for (const ring of call.ringing) endPush(call, ring, true)
+    for (const ring of call.ringing) endRing(call, ring, true)
     table.remove(chat_id)
   }
-  const endPush = ({ id: chat_id, call_type }: GroupCallRecord, { call_id, by_id, user_id }: Ring, missed: boolean) =>
-    pushCallEnd(app, { id: call_id, chat_id, caller_id: by_id, callee_id: user_id, call_type }, missed)
+  function endRing(
+    { id: chat_id, call_type }: GroupCallRecord,
+    { call_id, by_id, user_id, at }: Ring,
+    missed: boolean,
+  ) {
+    const rung = { id: call_id, caller_id: by_id, callee_id: user_id, call_type }
+    pushCallEnd(app, { ...rung, chat_id }, missed)
+    if (missed) noteMissed(app, { ...rung, rang_at: at })
+  }
 
   /** Ends the call when nobody is left to talk to. */
   function settle(call: GroupCallRecord) {
@@ -94,7 +101,7 @@ export const groupCallOps = shared((app) => {
     if (!known) return
     call.ringing = call.ringing.filter((ring) => ring !== known)
     table.put(call)
-    endPush(call, known, reason === "busy" || reason === "timeout")
+    endRing(call, known, reason === "busy" || reason === "timeout")
     if (!reason) return
     const { id: chat_id } = call
     sockets.sendTo(userId, "gcall:ended", () => ({ chat_id }))
@@ -119,6 +126,7 @@ export const groupCallOps = shared((app) => {
       if (!seatOf(call, userId)) return
       call.seats = call.seats.filter(({ user_id }) => user_id !== userId)
       call.hands = call.hands.filter((id) => id !== userId)
+      finishMoved(app, call.id, userId)
       if (call.sfu) largeCallServer(app).remove(call.id, userId)
       tellInside(call, "gcall:peer-left", () => ({ chat_id: call.id, user_id: userId }))
       settle(call)
@@ -326,8 +334,7 @@ export function groupCalls(app: Service) {
       table.remove(next.id)
       throw error
     }
-    call.moved_to = next.id
-    finishCall(app, call, "ended")
+    moveCall(app, call, next.id)
     const peer = otherSide(call, user.id)
     const to = { chat_id: next.id, call_type: next.call_type }
     line.send(peer, call.tabs[peer]?.tab ?? "", "call:moved", { from_user: personOf(app, peer, user.id), ...to })
