@@ -1,3 +1,4 @@
+import { openSound } from "@/core/media/tone.ts"
 import { iosVibrate } from "@/core/native/native.ts"
 
 const TONE_HZ = 425
@@ -7,33 +8,6 @@ interface Tone {
   set(on: boolean): void
   stop(): void
   isStopped(): boolean
-}
-
-type Page = typeof globalThis & { webkitAudioContext?: typeof AudioContext }
-
-/** Sine waves behind one gain; null where the page can't make a sound. */
-function openSound(frequencies: number[]) {
-  try {
-    const context = new (globalThis.AudioContext ?? (globalThis as Page).webkitAudioContext)()
-    context.resume().catch(() => {})
-    const gain = context.createGain()
-    gain.gain.value = 0
-    gain.connect(context.destination)
-    for (const frequency of frequencies) {
-      const wave = context.createOscillator()
-      wave.frequency.value = frequency
-      wave.connect(gain)
-      wave.start()
-    }
-    return {
-      /** Fades there: a jump would click. */
-      setLevel: (level: number, fade: number) => void gain.gain.setTargetAtTime(level, context.currentTime, fade),
-      // Closing stops the waves too.
-      close: () => void context.close().catch(() => {}),
-    }
-  } catch {
-    return null
-  }
 }
 
 /** Returns what ends it. */

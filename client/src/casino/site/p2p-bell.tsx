@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react"
+import { openSound } from "@/core/media/tone.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, useToast } from "@/core/ui/kit.ts"
 import { isDealShown } from "@/exchange/shared/shown-deals.ts"
@@ -18,19 +19,10 @@ interface Notice {
 }
 
 /** A short, quiet tone. */
-export function playBeep(): void {
-  try {
-    const context = new AudioContext()
-    const tone = new OscillatorNode(context, { frequency: 880 })
-    tone.connect(new GainNode(context, { gain: 0.06 })).connect(context.destination)
-    tone.start()
-    setTimeout(() => {
-      tone.stop()
-      context.close().catch(() => {})
-    }, BEEP_MS)
-  } catch {
-    // The notice can be read without the sound.
-  }
+function playBeep(): void {
+  const sound = openSound([880])
+  sound?.setLevel(0.06, 0.005)
+  setTimeout(() => sound?.close(), BEEP_MS)
 }
 
 /** What the exchange has told since the page was opened. */
