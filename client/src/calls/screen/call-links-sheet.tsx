@@ -1,6 +1,6 @@
 import type { CallKind, CallLinkRecord, CallLinkReply, CallLinksReply } from "@contract/calls.ts"
 import { useState } from "react"
-import { copyToClipboard } from "@/core/base/clipboard.ts"
+import { copyOnArrival } from "@/core/base/clipboard.ts"
 import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { fmtDayMonth } from "@/core/base/dates.ts"
 import { raise } from "@/core/base/window-events.ts"
@@ -30,15 +30,15 @@ export function CallLinksSheet({ onClose }: { onClose: () => void }) {
   )
   const once = useOneEffect()
   const [create, creating] = useAction(async (call_type: CallKind) => {
-    const { link } = await once(call_type, (idemKey) =>
+    const making = once(call_type, (idemKey) =>
       api<CallLinkReply>("/api/call-links", { method: "POST", body: { call_type }, idemKey }),
     )
+    const copying = copyOnArrival(making.then(({ link }) => callLinkUrl(link.token)))
+    const { link } = await making
     // Alone, it would look like the whole list.
     if (!data) void reload()
     else setData((links = []) => [{ ...link, in_call: 0 }, ...links.filter(({ token }) => token !== link.token)])
-    if (await copyToClipboard(callLinkUrl(link.token))) {
-      toast("Ссылка скопирована — отправьте её тем, кого зовёте", "success")
-    }
+    if (await copying) toast("Ссылка скопирована — отправьте её тем, кого зовёте", "success")
     setShared(link)
   })
   const [revoke, revoking] = useAction(async ({ token }: CallLinkRecord) => {

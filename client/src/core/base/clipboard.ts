@@ -10,6 +10,17 @@ export async function copyToClipboard(value: unknown): Promise<boolean> {
   }
 }
 
+/** For what a press has only asked for: Safari copies nothing that is given to it after a wait, but waits itself. */
+export async function copyOnArrival(coming: Promise<string>): Promise<boolean> {
+  try {
+    const type = "text/plain"
+    await navigator.clipboard.write([new ClipboardItem({ [type]: coming.then((text) => new Blob([text], { type })) })])
+    return true
+  } catch {
+    return coming.then(copyToClipboard, () => false)
+  }
+}
+
 function copyBySelection(text: string): boolean {
   const area = document.createElement("textarea")
   area.value = text
