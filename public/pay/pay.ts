@@ -1,3 +1,4 @@
+import "../../client/src/core/ui/second-press.ts"
 import { isEmbedded } from "./dialogs.tsx"
 import { load, sendUnsent, state } from "./order.ts"
 import { showPage } from "./page.tsx"

@@ -94,17 +94,10 @@ test("the mouse opens the menu and loves a message, but not through a link; what
   const { bubble } = await show(message())
   await page.getByText("Привет").dblClick({ position: { x: 5, y: 5 } })
   expect(actions.onDoubleTap).toHaveBeenCalledOnce()
-  const doubleClick = (on: Element, presses: number) => {
-    const down = () => on.dispatchEvent(new PointerEvent("pointerdown", { pointerType: "mouse", bubbles: true }))
-    for (let i = 0; i < presses; i++) down()
-    on.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }))
-  }
-  doubleClick(bubble().querySelector("a")!, 2)
-  // The clicks before fell on something above the message, which has closed.
-  doubleClick(bubble(), 0)
+  bubble()
+    .querySelector("a")!
+    .dispatchEvent(new MouseEvent("dblclick", { bubbles: true }))
   expect(actions.onDoubleTap).toHaveBeenCalledOnce()
-  doubleClick(bubble(), 2)
-  expect(actions.onDoubleTap).toHaveBeenCalledTimes(2)
   await page.getByText("Привет").click({ button: "right" })
   expect(actions.onLongPress).toHaveBeenCalledOnce()
 

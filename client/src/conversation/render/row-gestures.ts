@@ -20,11 +20,6 @@ for (const end of ["pointerup", "pointercancel"]) {
   })
 }
 
-const DOUBLE_MS = 1000
-let lastPress: { bubble: WeakRef<Element>; at: number } | null = null
-/** The bubble was pressed twice. Of a double click on a sheet that closes with the first one, it gets only the second. */
-let isPressedTwice = false
-
 export const clearSelection = () => getSelection()?.removeAllRanges()
 
 function open({ msg, actions, selecting }: Row, event: MouseEvent, bubble: HTMLElement): void {
@@ -36,9 +31,6 @@ function open({ msg, actions, selecting }: Row, event: MouseEvent, bubble: HTMLE
 /** Touches of the bubble: held, it opens the menu; pulled aside, it is answered. */
 export function onBubblePress(event: ReactPointerEvent<HTMLElement>, row: Row): void {
   stopPress()
-  const { currentTarget: bubble, timeStamp: at } = event
-  isPressedTwice = lastPress?.bubble.deref() === bubble && at - lastPress.at < DOUBLE_MS
-  lastPress = { bubble: new WeakRef(bubble), at }
   if (row.textPick || event.pointerType === "mouse") return
   const stopSwipe = trackSwipe(event, row)
   stopPress = trackPress(event, (down, bubble) => {
@@ -56,9 +48,7 @@ export function onBubbleMenu(event: ReactMouseEvent<HTMLElement>, row: Row): voi
 }
 
 export function onBubbleDoubleClick(event: ReactMouseEvent, { msg, actions, selecting, textPick }: Row): void {
-  const isMeant = isPressedTwice
-  isPressedTwice = false
-  if (!isMeant || selecting || textPick || !hasServerId(msg)) return
+  if (selecting || textPick || !hasServerId(msg)) return
   if ((event.target as Element).closest("a, button, video, audio, img, [role=link], [role=button]")) return
   clearSelection()
   actions.onDoubleTap?.(msg, { x: event.clientX, y: event.clientY })

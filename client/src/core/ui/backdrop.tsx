@@ -5,7 +5,6 @@ import { Layer } from "./layer.tsx"
 /** What a sheet or a dialog lies on. A press beside the box is told. */
 export function Backdrop({ className, onPress, ...rest }: HTMLAttributes<HTMLDivElement> & { onPress: () => void }) {
   const fromInside = useRef(false)
-  const wasClicked = useRef(false)
   return (
     <Layer>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
@@ -15,13 +14,6 @@ export function Backdrop({ className, onPress, ...rest }: HTMLAttributes<HTMLDiv
         className={cls("sheet-backdrop", className)}
         onPointerDown={({ target, currentTarget }) => {
           fromInside.current = target !== currentTarget
-        }}
-        onClickCapture={(event) => {
-          if (event.detail < 2) wasClicked.current = true
-          if (wasClicked.current) return
-          // The first press of this double click has opened the window: the second one is no answer to it.
-          event.stopPropagation()
-          event.preventDefault()
         }}
         onClick={({ target, currentTarget, detail }) => {
           // A text marked with the mouse to beyond the box ends in a click here, and what was typed would be lost. The

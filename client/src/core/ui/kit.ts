@@ -1,6 +1,7 @@
 import "./tokens.css"
 import "./fonts.css"
 import "./base.css"
+import "./second-press.ts"
 
 export { Avatar } from "./avatar.tsx"
 export { askConfirm, askText, Confirm } from "./dialogs.tsx"

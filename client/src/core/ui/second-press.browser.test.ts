@@ -1,0 +1,63 @@
+import { afterEach, expect, test } from "vitest"
+import { page } from "vitest/browser"
+import "./second-press.ts"
+
+afterEach(() => document.body.replaceChildren())
+
+/** Each button goes away when it is pressed; the next one moves into its place. */
+function showRows(...names: string[]): string[] {
+  const pressed: string[] = []
+  for (const name of names) {
+    const button = Object.assign(document.createElement("button"), {
+      textContent: name,
+      style: "display: block; width: 100px",
+    })
+    button.addEventListener("click", () => {
+      pressed.push(name)
+      if (name !== "Ещё") button.remove()
+    })
+    document.body.append(button)
+  }
+  return pressed
+}
+
+/** A tap as iPhones tell of it: each is the first one. */
+function tap(x: number, y: number) {
+  const target = document.elementFromPoint(x, y)!
+  const about = { clientX: x, clientY: y, bubbles: true, cancelable: true, detail: 1 }
+  target.dispatchEvent(new PointerEvent("pointerdown", { ...about, pointerType: "touch" }))
+  target.dispatchEvent(new MouseEvent("mousedown", about))
+  target.dispatchEvent(new MouseEvent("click", about))
+}
+
+test("a double tap falls only on what it began on; quick ones on different keys all count", () => {
+  const pressed = showRows("Анна", "Борис")
+  const { left, top } = document.querySelector("button")!.getBoundingClientRect()
+  tap(left + 5, top + 5)
+  tap(left + 9, top + 5)
+  expect(pressed).toEqual(["Анна"])
+
+  document.body.replaceChildren()
+  const keys = showRows("Ещё", "Ещё")
+  const { right, bottom } = document.querySelector("button")!.getBoundingClientRect()
+  tap(right - 5, bottom - 2)
+  tap(right - 5, bottom + 2)
+  expect(keys).toHaveLength(2)
+})
+
+test("so does a double click", async () => {
+  const pressed = showRows("Анна", "Борис", "Вера")
+  await page.getByText("Анна").dblClick()
+  expect(pressed).toEqual(["Анна"])
+  await page.getByText("Борис").click()
+  await page.getByText("Вера").click()
+  expect(pressed).toEqual(["Анна", "Борис", "Вера"])
+
+  const again = showRows("Ещё")
+  await page.getByText("Ещё").dblClick()
+  page
+    .getByText("Ещё")
+    .element()
+    .dispatchEvent(new MouseEvent("click", { bubbles: true }))
+  expect(again).toHaveLength(3)
+})
