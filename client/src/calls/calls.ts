@@ -29,7 +29,7 @@ const askToEnter = (type: CallKind) =>
     title: "Войти в звонок?",
     text: `Участники будут вас слышать${type === "video" ? " и видеть" : ""}.`,
     confirmLabel: "Войти",
-    outside: true,
+    isUnasked: true,
   })
 
 /** Calls of two and of many: one at a time, whoever begins it. */

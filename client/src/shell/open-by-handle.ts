@@ -34,7 +34,7 @@ const askToBegin = (bot: User) =>
     title: "Начать чат с ботом?",
     text: `${shownName(bot)} (@${bot.username}) узнает, что вы пришли.`,
     confirmLabel: "Начать",
-    outside: true,
+    isUnasked: true,
   })
 
 type Asked = WindowEvents["vm:open-handle"]

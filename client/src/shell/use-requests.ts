@@ -3,6 +3,7 @@ import { useEffect } from "react"
 import { listen, raise } from "@/core/base/window-events.ts"
 import { loadConversation } from "@/core/chats/conversation-loader.ts"
 import {
+  deliverRoute,
   fromOutside,
   installLinkInterceptor,
   internalRoute,
@@ -12,6 +13,7 @@ import {
 } from "@/core/links/links.ts"
 import { notifyBridge } from "@/core/native/native.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { ledHere } from "@/core/ui/too-soon.ts"
 import { openByHandle } from "./open-by-handle.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
@@ -53,9 +55,9 @@ function openEntry(after: After) {
   const route = entryRoute()
   if (route === undefined) return
   history.replaceState(history.state, "", "/")
-  if (route?.kind === "product") after(300, () => openInternal(route))
-  else if (route?.kind === "call") after(500, () => openInternal(route))
-  else openInternal(route && fromOutside(route))
+  if (route?.kind === "product") after(300, () => deliverRoute(route))
+  else if (route?.kind === "call") after(500, () => deliverRoute(route))
+  else if (route) deliverRoute(fromOutside(route))
 }
 
 /** What the person did in a phone notification that started or woke the app. */
@@ -63,7 +65,9 @@ async function openLaunch({ app, place, calls }: ShellParts, after: After) {
   const { launch } = (await notifyBridge()
     ?.takeLaunch()
     .catch(() => null)) ?? { launch: null }
-  if (!launch || openInternal(launch.link ? internalRoute(launch.link) : null)) return
+  if (!launch) return
+  ledHere()
+  if (openInternal(launch.link ? internalRoute(launch.link) : null)) return
   const chatId = Number(launch.chat) || 0
   if (!chatId) return
   if (launch.draft) {

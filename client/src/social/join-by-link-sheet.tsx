@@ -10,7 +10,6 @@ import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { ApiError, api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { Avatar, Icon, Sheet, Waiting } from "@/core/ui/kit.ts"
-import { useSettled } from "@/core/ui/use-settled.ts"
 import css from "./join-by-link-sheet.module.css"
 import { AdultConfirmSheet } from "./shared/adult-confirm-sheet.tsx"
 
@@ -73,8 +72,6 @@ function Found({ found: { chat, member }, query, onJoined }: FoundProps) {
     if (isMounted()) onJoined(joined)
   }
   const [asking, setAsking] = useState(false)
-  // Links name no ids: that one comes from a list in the app.
-  const settled = useSettled(!("id" in query))
   const [join, busy] = useAction(async () => {
     const known = app.getState().chats.find(({ id }) => id === chat.id)
     if (member && known) return onJoined(known)
@@ -124,7 +121,7 @@ function Found({ found: { chat, member }, query, onJoined }: FoundProps) {
         </div>
       ) : (
         <>
-          <button type="button" className="btn primary block" disabled={busy || !settled} onClick={() => void join()}>
+          <button type="button" className="btn primary block" disabled={busy} onClick={() => void join()}>
             {busy
               ? "…"
               : member

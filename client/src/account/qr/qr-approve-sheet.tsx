@@ -11,7 +11,6 @@ import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Icon, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
 import { useLocked } from "@/core/ui/use-locked.ts"
-import { useSettled } from "@/core/ui/use-settled.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { loadIdentity } from "@/core/vault/key-store.ts"
 import css from "./qr-approve-sheet.module.css"
@@ -57,7 +56,6 @@ export function QrApproveSheet({ initial, onClose }: Props) {
   const isMounted = useMounted()
   const toast = useToast()
   const once = useOneEffect()
-  const settled = useSettled()
   const locked = useLocked()
   const code = typed.toUpperCase().replace(/[^A-Z0-9]/g, "")
 
@@ -109,12 +107,7 @@ export function QrApproveSheet({ initial, onClose }: Props) {
               Подтверждайте, только если вы сами сейчас входите на этом компьютере и на его экране те же цифры.
               Компьютер получит доступ ко всей переписке.
             </p>
-            <button
-              type="button"
-              className="btn primary block"
-              disabled={busy || !settled}
-              onClick={() => void approve(request)}
-            >
+            <button type="button" className="btn primary block" disabled={busy} onClick={() => void approve(request)}>
               {busy ? "…" : "Войти на компьютере"}
             </button>
             <button type="button" className="btn ghost block" disabled={busy} onClick={close}>

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react"
 import { Icon, Sheet } from "@/core/ui/kit.ts"
-import { useSettled } from "@/core/ui/use-settled.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import css from "./device-question.module.css"
 
 interface Props {
@@ -14,13 +14,11 @@ interface Props {
 }
 
 /**
- * A device that nobody here may know: what it is, what it wants, and the answers. It comes by itself: the press that was
- * meant for something else must neither let a stranger in nor take the warning away. Needs a `key` for each device.
+ * A device that nobody here may know: what it is, what it wants, and the answers. Needs a `key` for each device.
  */
 export function DeviceQuestion({ title, onClose, device, details, text, children }: Props) {
-  const settled = useSettled()
   return (
-    <Sheet open onClose={() => settled && onClose()} title={title}>
+    <Sheet open onClose={onClose} title={title}>
       <div className={`card ${css.device}`}>
         <Icon name="warn" size={26} />
         <div>
@@ -29,9 +27,9 @@ export function DeviceQuestion({ title, onClose, device, details, text, children
         </div>
       </div>
       <p className={css.text}>{text}</p>
-      <fieldset className={css.buttons} disabled={!settled}>
+      <div ref={unasked} className={css.buttons}>
         {children}
-      </fieldset>
+      </div>
     </Sheet>
   )
 }

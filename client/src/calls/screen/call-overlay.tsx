@@ -4,6 +4,7 @@ import { hasCallSession } from "@/core/native/native.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Icon, Layer, useToast } from "@/core/ui/kit.ts"
 import { shownName } from "@/core/ui/person.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import { IS_IOS_NATIVE, playRemoteCallAudio } from "../media/ios-route.ts"
 import type { CallState } from "../one/call-state.ts"
 import type { MaskKind } from "../shared/voice-mask.ts"
@@ -299,7 +300,7 @@ function FullView(props: FullProps) {
       {isActive && bothShown && <p className={css.hint}>Нажмите на маленькое окно, чтобы поменять местами</p>}
       <footer className={css.bottom}>
         {status === "ringing-in" ? (
-          <div className={css.answer}>
+          <div ref={unasked} className={css.answer}>
             <CallButton label="Отклонить" look="hang" icon="close" iconSize={28} onClick={props.onReject} />
             <CallButton
               label="Принять"

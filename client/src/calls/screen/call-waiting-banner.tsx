@@ -2,6 +2,7 @@ import type { CallInvite } from "@contract/calls.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Icon, Layer } from "@/core/ui/kit.ts"
 import { LEVELS, levelAbove } from "@/core/ui/overlays.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import css from "./call.module.css"
 
 interface Props {
@@ -26,7 +27,7 @@ export function CallWaitingBanner({ waiting, onDecline, onAnswer, compact }: Pro
           {name} звонит
         </div>
       ) : (
-        <div className={cls("call-banner floating", css.banner)} style={{ zIndex }} role="alert">
+        <div ref={unasked} className={cls("call-banner floating", css.banner)} style={{ zIndex }} role="alert">
           <Avatar user={caller} size={38} />
           <span className={css.lines}>
             <b>{name}</b>

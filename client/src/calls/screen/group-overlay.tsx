@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from "react"
 import { useStore } from "zustand"
 import { cls } from "@/core/ui/cls.ts"
 import { Avatar, Icon, Layer } from "@/core/ui/kit.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import type { GroupCallEngine } from "../group/group-engine.ts"
 import { nameOf } from "../group/group-state.ts"
 import css from "./call.module.css"
@@ -87,7 +88,7 @@ function Incoming({ gc, me, call, video, inside, title, onJoin }: ViewProps & { 
         </p>
         {adhoc && others.length > 0 && <p>В звонке: {joinNames(others)}</p>}
       </div>
-      <div className={css.answer}>
+      <div ref={unasked} className={css.answer}>
         <CallButton label="Отклонить" look="hang" icon="close" iconSize={28} onClick={() => gc.decline()} />
         <CallButton
           label={adhoc ? "Принять" : "Войти"}

@@ -1,8 +1,8 @@
 import { isNative } from "../base/platform.ts"
 import { listen } from "../base/window-events.ts"
 import { isScreenFree, whenScreenFree } from "../ui/overlays.ts"
+import { isTooSoon, ledHere } from "../ui/too-soon.ts"
 import { isLocked } from "../ui/use-locked.ts"
-import { watchSettled } from "../ui/use-settled.ts"
 
 /** A chat that an address from outside has opened, until the person presses something. */
 let unasked: number | null = null
@@ -10,14 +10,10 @@ const watchers = new Set<() => void>()
 
 /** Any web page can lead here: who wrote in the chat must not learn from that alone that the person was on it. */
 export function openedFromOutside(chatId: number): void {
+  ledHere()
   unasked = chatId
-  let settled = false
-  const stop = watchSettled((now) => {
-    settled = now
-  })
   const onPress = () => {
-    if (!settled || isLocked()) return
-    stop()
+    if (isTooSoon() || isLocked()) return
     window.removeEventListener("pointerdown", onPress, true)
     window.removeEventListener("keydown", onPress, true)
     if (unasked !== chatId) return

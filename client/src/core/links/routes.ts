@@ -2,6 +2,7 @@ import { APP_SCHEME, OWN_DOMAINS } from "../base/config.ts"
 import { plainName } from "../base/format.ts"
 import { raise, type WindowEvents } from "../base/window-events.ts"
 import { apiBases, getBase } from "../net/mirrors.ts"
+import { ledHere } from "../ui/too-soon.ts"
 import { parseQrLogin } from "./qr-login.ts"
 
 const ROUTE_EVENTS = {
@@ -109,10 +110,14 @@ export const fromOutside = (route: RouteTarget): RouteTarget =>
 let parkedRoute: RouteTarget | null = null
 let routesTaken = false
 
-/** Opens the route, or keeps the latest one until somebody is signed in and the shell can show it. */
+/** Opens a route that came from outside, or keeps the latest one until somebody is signed in and the shell can show it. */
 export function deliverRoute(route: RouteTarget): void {
-  if (routesTaken) openInternal(route)
-  else parkedRoute = route
+  if (!routesTaken) {
+    parkedRoute = route
+    return
+  }
+  ledHere()
+  openInternal(route)
 }
 
 /** Called by the signed-in shell once it can open routes. Returns the undo. */
@@ -122,7 +127,7 @@ export function shellTakesRoutes(): () => void {
   parkedRoute = null
   if (route) {
     setTimeout(() => {
-      if (routesTaken) openInternal(route)
+      if (routesTaken) deliverRoute(route)
       else parkedRoute ??= route
     }, 300)
   }

@@ -92,7 +92,7 @@ export function notifyDesktop(
   }
   void askPrivacy()
 
-  function show(title: string, body: string, { tag, icon, silent, about = {} }: Notice): Notification | null {
+  function show(title: string, body: string, { tag, icon, silent, about }: Notice): Notification | null {
     if (!("Notification" in window) || Notification.permission !== "granted") return null
     const notification = new Notification(title, {
       body,
@@ -103,7 +103,7 @@ export function notifyDesktop(
     notification.onclick = () => {
       notification.close()
       desktopBridge?.show?.()
-      void openNotified(about)
+      if (about) void openNotified(about)
     }
     notification.onclose = () => {
       if (shown.get(tag) === notification) shown.delete(tag)

@@ -2,12 +2,19 @@ import type { PushData } from "@contract/push.ts"
 import { raise } from "../base/window-events.ts"
 import { loadConversation } from "../chats/conversation-loader.ts"
 import { deliverRoute, internalRoute } from "../links/routes.ts"
+import { ledHere } from "../ui/too-soon.ts"
+
+/** A notification outside the page was tapped. */
+export function openNotified(about: PushData): Promise<void> {
+  ledHere()
+  return openNoticed(about)
+}
 
 /**
  * Leads to what a notification, a notice or an announcement is about: a page of the app, a message, a chat, a deal on
  * the exchange or the dispute about it. Order 0 stands for all of the person's deals.
  */
-export async function openNotified({ type, open, chat_id, msg_id, order_id, p2p_case }: PushData): Promise<void> {
+export async function openNoticed({ type, open, chat_id, msg_id, order_id, p2p_case }: PushData): Promise<void> {
   const route = open ? internalRoute(open) : null
   if (route) return deliverRoute(route)
 

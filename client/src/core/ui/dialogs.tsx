@@ -6,8 +6,8 @@ import css from "./dialogs.module.css"
 import { useLeave } from "./leave.ts"
 import { useModalFocus } from "./modal-focus.ts"
 import { LEVELS, levelAbove } from "./overlays.ts"
+import { unasked } from "./too-soon.ts"
 import { useDismiss } from "./use-dismiss.ts"
-import { useSettled } from "./use-settled.ts"
 
 export interface ConfirmQuestion {
   title?: string
@@ -16,8 +16,8 @@ export interface ConfirmQuestion {
   danger?: boolean
   /** Only tells something: there is nothing to refuse. */
   alert?: boolean
-  /** An address from outside has led to this question. */
-  outside?: boolean
+  /** It comes without a press. Alerts always may. */
+  isUnasked?: boolean
   /** Closes the question when nobody needs the answer any more: what it was about has left the screen. */
   until?: AbortSignal
 }
@@ -99,8 +99,7 @@ export function DialogHost() {
 
 function Question({ request, onDone }: { request: DialogRequest; onDone: () => void }) {
   const [value, setValue] = useState(request.initial ?? "")
-  const settled = useSettled(request.outside === true)
-  const blocked = !settled || (request.kind === "text" && Boolean(request.required) && !value.trim())
+  const blocked = request.kind === "text" && Boolean(request.required) && !value.trim()
 
   const onCancel = () => {
     onDone()
@@ -131,8 +130,8 @@ function Question({ request, onDone }: { request: DialogRequest; onDone: () => v
     },
   }
 
-  const { title, text, confirmLabel, danger, alert } = request
-  const box = { title, text, confirmLabel, danger, alert, blocked, onConfirm, onCancel }
+  const { title, text, confirmLabel, danger, alert, isUnasked } = request
+  const box = { title, text, confirmLabel, danger, alert, isUnasked, blocked, onConfirm, onCancel }
   return (
     <DialogBox {...box} role="dialog">
       {request.kind === "text" && (request.multiline ? <textarea rows={3} {...input} /> : <input {...input} />)}
@@ -179,7 +178,7 @@ function DialogBox(props: BoxProps & { role: "dialog" | "group"; blocked?: boole
           </p>
         )}
         {children}
-        <div className={css.buttons}>
+        <div ref={props.isUnasked || alert ? unasked : undefined} className={css.buttons}>
           {!alert && (
             <button type="button" className="btn ghost" onClick={onCancel}>
               Отмена

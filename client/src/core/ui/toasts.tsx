@@ -4,6 +4,7 @@ import { DialogHost } from "./dialogs.tsx"
 import { Layer } from "./layer.tsx"
 import { LEVELS, levelAbove } from "./overlays.ts"
 import css from "./toasts.module.css"
+import { unasked } from "./too-soon.ts"
 
 export type ToastKind = "info" | "success" | "error"
 
@@ -71,7 +72,7 @@ function Toast({ toast, onRemove }: { toast: ToastItem; onRemove: (id: string) =
     onTap()
   }
   return (
-    <button type="button" className={cls(className, css.tappable)} onClick={tap}>
+    <button ref={unasked} type="button" className={cls(className, css.tappable)} onClick={tap}>
       {text}
     </button>
   )

@@ -1,10 +1,11 @@
 import type { ServedAd } from "@contract/ads.ts"
-import { useEffect, useState } from "react"
+import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
 import { mediaUrl } from "@/core/net/mirrors.ts"
 import { IconBtn, Layer, Modal, SmallPicture, useToast } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import { openPromoLink } from "../shared/promo-link.ts"
 import css from "./popup-ad.module.css"
 
@@ -16,9 +17,6 @@ const AD_REPORT_REASONS = {
   violence: "Жестокость",
   other: "Другое",
 }
-
-/** So long after it has appeared the card ignores presses: they were meant for what stood there before. */
-const ARMED_MS = 500
 
 interface Props {
   ad: ServedAd
@@ -43,23 +41,17 @@ export function PopupAdCard({ inline = false, ...rest }: Props) {
 }
 
 function Popup(props: Omit<Props, "inline">) {
-  const [armed, setArmed] = useState(false)
-  useEffect(() => {
-    const timer = setTimeout(setArmed, ARMED_MS, true)
-    return () => clearTimeout(timer)
-  }, [])
-  const close = () => armed && props.onClose?.()
+  const close = () => props.onClose?.()
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape
     // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape
     <div
+      ref={unasked}
       className={`popad-backdrop ${css.backdrop}`}
       onClick={({ target, currentTarget }) => target === currentTarget && close()}
     >
       <Modal label={props.ad.title} level={LEVELS.popad} onClose={close} className={`floating ${css.card}`}>
-        <div inert={!armed}>
-          <Panels {...props} />
-        </div>
+        <Panels {...props} />
       </Modal>
     </div>
   )

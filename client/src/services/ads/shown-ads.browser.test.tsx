@@ -71,13 +71,8 @@ test("a window takes no press that was meant for what stood there before", async
       <PopupAdCard ad={ad} onGo={() => pressed.push("go")} onClose={() => pressed.push("close")} />
     </ToastProvider>,
   )
-  const go = page.getByText("Перейти").element() as HTMLElement
-  const under = () => {
-    const { left, top } = go.getBoundingClientRect()
-    return document.elementFromPoint(left + 5, top + 5)
-  }
-  expect(under()).not.toBe(go)
-  document.querySelector<HTMLElement>(".popad-backdrop")!.click()
+  await page.getByText("Перейти").click({ force: true })
+  await page.elementLocator(document.querySelector(".popad-backdrop")!).click({ position: { x: 2, y: 2 } })
   expect(pressed).toEqual([])
   vi.advanceTimersByTime(500)
   vi.useRealTimers()

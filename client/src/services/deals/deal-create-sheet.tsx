@@ -7,7 +7,6 @@ import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { Avatar, Field, Icon, Row, Sheet, Toggle, useToast } from "@/core/ui/kit.ts"
-import { useSettled } from "@/core/ui/use-settled.ts"
 import { VERBATIM } from "@/core/ui/verbatim.ts"
 import { fmtVlm, fromMillionths, lackingOf, millionths, typedSum } from "@/wallet/shared/money.ts"
 import { needVlm } from "@/wallet/shared/need-vlm.ts"
@@ -66,7 +65,6 @@ export function DealCreateSheet({ open, ...rest }: Props) {
 
 function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "open">) {
   const toast = useToast()
-  const settled = useSettled(prefill !== undefined)
   const place = peer ? `with_${peer.id}` : prefill ? `link_${prefill.seller.toLowerCase()}` : "new"
   const [typed, change, drop] = useFormDraft<Form>(`deal_${place}`)
   const form = { ...START, ...typed }
@@ -259,11 +257,7 @@ function DealForm({ onClose, peer, chatId, prefill, onCreated }: Omit<Props, "op
         </div>
       )}
       {!busy && <Unanswered path={PATH} body={payment} />}
-      <button
-        type="submit"
-        className="btn primary block"
-        disabled={!isComplete || fee === null || lacking > 0 || busy || !settled}
-      >
+      <button type="submit" className="btn primary block" disabled={!isComplete || fee === null || lacking > 0 || busy}>
         {busy
           ? "…"
           : lacking > 0

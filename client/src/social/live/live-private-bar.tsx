@@ -2,6 +2,7 @@ import type { LivePrivate } from "@contract/broadcasts.ts"
 import type { ReactNode } from "react"
 import { useElapsedSec } from "@/core/hooks/use-elapsed-sec.ts"
 import { cls } from "@/core/ui/cls.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
 import css from "./live.module.css"
 import { fmtLiveClock, privateStart } from "./live-protocol.ts"
@@ -29,7 +30,7 @@ export function LivePrivateBar({ p, host, onEnd, children }: Props) {
       : "Приват"
   const sum = host ? `вам ${fmtCoin(p.earned)}` : `оплачено ${fmtCoin(p.paid)}`
   return (
-    <div className={cls(css.private, isPending && host && css.asked)} role="status">
+    <div ref={unasked} className={cls(css.private, isPending && host && css.asked)} role="status">
       <span>🔒</span>
       <div className={css.talk}>
         <b>{title}</b>

@@ -41,6 +41,7 @@ async function askAgain(
     title: `Раздача на ${fmtCoin(body.total)}`,
     text: `Связь прервалась, и в группе «${group}» о раздаче ещё не знают. Отправить её?`,
     confirmLabel: "Отправить",
+    isUnasked: true,
   })
   if (isWanted) return repeat()
   declined.add(idemKey)

@@ -20,7 +20,7 @@ export function BotLayer() {
       app.getState().on("bot:toast", async ({ text, alert, url }) => {
         const link = url && safeBotUrl(url)
         // A refused alert opens nothing either.
-        if (alert && !(await askConfirm({ text, confirmLabel: "Понятно", alert: !link }))) return
+        if (alert && !(await askConfirm({ text, confirmLabel: "Понятно", alert: !link, isUnasked: true }))) return
         if (!alert && text) toast(text, "info")
         if (link) window.open(link, "_blank", "noopener")
       }),
