@@ -102,6 +102,8 @@ const memory = chatMemory(
   },
 )
 
+export const hasAttachments = (chatId: number) => memory(chatId).store.getState().items.length > 0
+
 type Around = Pick<OpenScreen, "chat" | "flags" | "conversation" | "composer" | "toast"> & { followBottom: () => void }
 
 /** The photos, videos and files that go out of the message field. */

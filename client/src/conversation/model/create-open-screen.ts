@@ -5,7 +5,7 @@ import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation } from "../engine/conversation.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { chatFlags } from "./chat-flags.ts"
-import { createAttachments } from "./create-attachments.ts"
+import { createAttachments, hasAttachments } from "./create-attachments.ts"
 import { createComposer } from "./create-composer.ts"
 import { createRecorder } from "./create-recorder.ts"
 import { closedTopic, createTopics, isInTopic } from "./create-topics.ts"
@@ -51,7 +51,7 @@ export function createOpenScreen({ app, chat: first, conversation, toast, atBott
     toast,
     followBottom,
     topic,
-    hasFiles: () => attachments.getState().items.length > 0,
+    hasFiles: () => hasAttachments(conversation.chatId),
   })
   const flags = () => {
     const topicClosed = closedTopic(topics.getState()) !== undefined
