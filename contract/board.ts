@@ -27,6 +27,8 @@ export interface BoardSeller extends User {
 
 export interface BoardListing {
   id: number
+  /** Another one when anything but the price has changed of what a buyer reads. */
+  version: string
   status: ListingStatus
   /** Key of the top category. */
   parent: string
@@ -166,6 +168,8 @@ export interface BoardQuote {
 /** POST "/api/board/listings/<id>/buy" */
 export interface BoardBuyRequest extends Priced {
   qty: number
+  /** Of the listing that was read: another one isn't sold ("LISTING_CHANGED"). */
+  version?: string
 }
 
 export interface BoardOrderReply {

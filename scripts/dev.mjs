@@ -6,7 +6,7 @@ installPackages()
 const port = Number(process.env.PORT || 8080)
 const service = spawn(process.execPath, ["node_modules/.bin/tsx", "watch", "service/main.ts"], {
   stdio: ["ignore", "inherit", "inherit"],
-  env: { VM_DATA_DIR: ".data", ...process.env, PORT: String(port + 1) },
+  env: { VM_DATA_DIR: ".data", VITE_SITE_ORIGIN: `http://localhost:${port}`, ...process.env, PORT: String(port + 1) },
 })
 process.on("exit", () => service.kill())
 for (const signal of ["SIGINT", "SIGTERM"]) process.once(signal, () => process.exit())

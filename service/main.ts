@@ -2,9 +2,10 @@ import { startService } from "./start.ts"
 
 const port = Number(process.env.PORT || 8080)
 const siteDir = process.env.VM_SITE_DIR || undefined
+const site = process.env.VITE_SITE_ORIGIN || undefined
 
 try {
-  const service = await startService({ ports: [port], dataDir: process.env.VM_DATA_DIR || undefined, siteDir })
+  const service = await startService({ ports: [port], dataDir: process.env.VM_DATA_DIR || undefined, siteDir, site })
   console.log(`${siteDir ? "Vellomirk" : "The service, without the client"}: ${service.origins[0]}`)
   for (const signal of ["SIGINT", "SIGTERM"] as const) {
     process.once(signal, async () => {

@@ -75,7 +75,7 @@ export function signIn(app: Service) {
       ref: ref && !findPromo(app, ref)?.off ? ref : undefined,
       recovery: { hash: recoveryHash(code), created_at: clock.stamp() },
     })
-    askToConfirm(app, record, call.origin)
+    askToConfirm(app, record)
     return {
       ...openSession(app, record, device),
       recovery_code: code,

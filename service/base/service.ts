@@ -12,6 +12,8 @@ export interface ServiceOptions {
   dataDir?: string
   /** The built client. */
   siteDir?: string
+  /** The public address; without one, this machine's. */
+  site?: string
   /** Opens the test routes. */
   test?: boolean
   maxFileMb?: number
@@ -28,6 +30,9 @@ export interface Service {
   sockets: Sockets
   proofs: ReturnType<typeof createProofs>
 }
+
+/** Where links lead that go to others than who has asked: a request can name any host. */
+export const siteOf = ({ options }: Service): string => options.site ?? `http://localhost:${options.ports[0]}`
 
 /** One idea of the API with its routes, socket events and what it does at its times. */
 export type Family = (app: Service) => void

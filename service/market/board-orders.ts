@@ -19,6 +19,7 @@ import {
   isPast,
   stockOf,
   unsoldOf,
+  versionOf,
 } from "./board-records.ts"
 import { type DealRecord, dealsTable, isOver } from "./deal-records.ts"
 import { createDeal, tell } from "./deals.ts"
@@ -39,7 +40,7 @@ function termsOf({ id, category, attrs, description }: BoardListingRecord, qty: 
 interface Purchase extends Requested {
   qty: number
   expected_price: unknown
-  site: string
+  version: unknown
 }
 
 /** The units leave the stock together with the money: nobody else gets them, whatever becomes of the deal. */
@@ -47,7 +48,7 @@ export function buy(
   app: Service,
   buyer: UserRecord,
   listing: BoardListingRecord,
-  { qty, expected_price, site, idempotency_key }: Purchase,
+  { qty, expected_price, version, idempotency_key }: Purchase,
 ) {
   if (listing.seller_id === buyer.id) throw badInput("Это ваше объявление")
   if (!Number.isInteger(qty) || qty < 1) throw badInput("Неверное количество")
@@ -55,6 +56,9 @@ export function buy(
   const seller = receiverOf(app, buyer, app.accounts.users.get(listing.seller_id))
   const { amount, fee, total } = totalOf(listing, qty)
   checkPrice(total, expected_price)
+  if (version !== undefined && version !== versionOf(listing)) {
+    throw new Failure(409, "Объявление изменилось — прочитайте его ещё раз", "LISTING_CHANGED")
+  }
 
   const { kind, title } = listing
   const items = kind === "instant" ? unsoldOf(app, listing.id).slice(0, qty) : []
@@ -65,7 +69,6 @@ export function buy(
     terms: termsOf(listing, qty),
     sum: amount,
     fee,
-    site,
     stages: kind === "service" ? [{ id: 1, title: "Вся работа", sum: amount, status: "pending" }] : [],
     secret: kind === "instant" ? goodsOf(app, items) : undefined,
     notice: false,

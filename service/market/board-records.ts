@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto"
 import type { ListingAttrs, ListingKind, ListingStatus } from "../../contract/board.ts"
 import type { ServerTime } from "../../contract/common.ts"
 import { type Service, shared } from "../base/service.ts"
@@ -89,6 +90,12 @@ export const boardIndexes = shared((app) => {
     running: orders.index((order) => order.open),
   }
 })
+
+/** Of all that a buyer reads, but for the price: that is compared apart. */
+export function versionOf({ category, title, description, photos, delivery_hours, attrs }: BoardListingRecord): string {
+  const words = JSON.stringify([category, title, description, photos, delivery_hours, attrs])
+  return createHash("sha256").update(words).digest("base64url")
+}
 
 export const isPast = (app: Service, time: ServerTime | undefined) => !time || time <= app.clock.stamp()
 

@@ -13,6 +13,7 @@ import {
   isSale,
   sellerOf,
   stockOf,
+  versionOf,
 } from "./board-records.ts"
 import { dealsTable, hasGoods } from "./deal-records.ts"
 import { reputationOf } from "./deal-views.ts"
@@ -66,6 +67,7 @@ export function listingFor(app: Service, readerId: number, listing: BoardListing
   const isOwn = readerId === listing.seller_id
   return {
     id,
+    version: versionOf(listing),
     status,
     category,
     title,

@@ -46,7 +46,8 @@ async function sell(who: Person, more: Partial<ListingRequest> = {}, ...secrets:
 const quote = (who: Person, listing: BoardListing, qty = 1) =>
   who.call<BoardQuote>("GET", at(listing, `/quote?qty=${qty}`))
 const buy = async (who: Person, listing: BoardListing, qty = 1, expected_price = 1000): Promise<BoardOrder> =>
-  (await who.call<BoardOrderReply>("POST", at(listing, "/buy"), { qty, expected_price })).order
+  (await who.call<BoardOrderReply>("POST", at(listing, "/buy"), { qty, expected_price, version: listing.version }))
+    .order
 const see = async (who: Person, listing: BoardListing) => (await who.call<ListingPage>("GET", at(listing))).listing
 const me = (who: Person) => who.call<BoardMe>("GET", "/api/board/me")
 const deal = async (who: Person, { escrow_id }: BoardOrder, path = "", method = "GET") =>
@@ -68,8 +69,10 @@ test("what was quoted is paid, each key goes to one buyer, and the deal keeps wh
   const { total_vlm, fee_vlm } = await quote(buyer, listing, 2)
   expect([total_vlm, fee_vlm]).toEqual([21, 1])
 
-  await change(seller, "PATCH", at(listing), { ...KEY, price: 10.5 })
+  await change(seller, "PATCH", at(listing), { ...KEY, price: 10.5, description: "На месяц" })
   await expect(buy(buyer, listing, 2, total_vlm)).rejects.toMatchObject({ status: 409, code: "PRICE_CHANGED" })
+  await expect(buy(buyer, listing, 2, 22.05)).rejects.toMatchObject({ status: 409, code: "LISTING_CHANGED" })
+  await change(seller, "PATCH", at(listing), { ...KEY, price: 10.5 })
   expect([await balances(buyer), (await see(buyer, listing)).stock]).toEqual([[100], 4])
 
   const first = await buy(buyer, listing, 2, 22.05)

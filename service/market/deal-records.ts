@@ -39,8 +39,6 @@ export interface DealRecord extends Requested {
   arbiter_id?: number
   lost_by?: "buyer" | "seller"
   created_at: ServerTime
-  /** Where links to it lead. */
-  site: string
 }
 
 export interface DealMessageRecord {

@@ -104,7 +104,7 @@ export function deals(app: Service) {
 
   http.post(
     "/api/deals",
-    ({ user, body, origin }): DealReply => {
+    ({ user, body }): DealReply => {
       const { seller, amount, title, terms, checklist, chat_id, milestones, expected_price }: Partial<DealRequest> =
         body
       const stages = listOf(milestones, MOST_STAGES).map((value, index) => {
@@ -133,7 +133,6 @@ export function deals(app: Service) {
         stages,
         sum,
         fee,
-        site: origin,
         notice: !isThere,
         ...madeBy(body),
       })

@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from "vitest"
+import type { Chat } from "../../contract/chat.ts"
 import type { DealReply, DealRequest, DealSecretReply, EscrowDeal, EscrowSummary } from "../../contract/deals.ts"
 import type { WalletRecord } from "../../contract/wallet.ts"
 import { scannedPdf } from "../../tests/fakes/scan.ts"
@@ -185,4 +186,22 @@ test("a card stands in the chat of the two, and nowhere else", async () => {
     [{ id, status: "funded", amount: 20, title: "Логотип" }],
     [],
   ])
+})
+
+test("in the service's own chat stand no links of the other side", async () => {
+  const [buyer, seller] = [newcomer(), newcomer()]
+  const title = "https://evil.example"
+  const body = {
+    seller: seller.user.username,
+    amount: 2,
+    title,
+    milestones: [1, 1].map((amount) => ({ title, amount })),
+  }
+  const { deal } = await buyer.call<DealReply>("POST", `${title}/api/deals`, body)
+  await tell(buyer, deal, "milestones/1/release")
+  await tell(buyer, deal, "dispute", { note: title })
+  const { chats } = await seller.call<{ chats: Chat[] }>("GET", "/api/chats")
+  const told = JSON.stringify(await seller.history(chats[0]!))
+  expect(told).toContain(`/p/escrow/${deal.id}`)
+  expect(told).not.toContain("evil")
 })

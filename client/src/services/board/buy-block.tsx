@@ -1,4 +1,4 @@
-import type { BoardListing, BoardOrderReply } from "@contract/board.ts"
+import type { BoardBuyRequest, BoardListing, BoardOrderReply } from "@contract/board.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { api } from "@/core/net/api.ts"
@@ -24,25 +24,25 @@ interface Props {
 }
 
 export function BuyBlock({ listing, quote, reload, onBought }: Props) {
-  const { id, kind, stock } = listing
+  const { id, version, kind, stock } = listing
   const { qty, setQty, data, error } = quote
   const path = buyPath(listing)
   const toast = useToast()
-  /** What the person is asked to confirm: a price that comes later isn't agreed to. */
-  const [asked, setAsked] = useState<{ qty: number; total: number } | null>(null)
+  /** What the person is asked to confirm: a price that comes later isn't agreed to, nor are other words. */
+  const [asked, setAsked] = useState<Required<BoardBuyRequest> | null>(null)
   const most = Math.min(stock ?? 0, MOST_UNITS)
   // The quantity can be changed also when others have bought so much that less is left than was chosen.
   const canChoose = kind === "instant" && Math.max(most, qty) > 1
 
-  const [buy, busy] = useAction(async ({ qty, total }: { qty: number; total: number }) => {
+  const [buy, busy] = useAction(async ({ qty, ...agreed }: BoardBuyRequest) => {
     try {
-      const { order } = await payOnce<BoardOrderReply>(path, { qty }, { expected_price: total })
+      const { order } = await payOnce<BoardOrderReply>(path, { qty }, agreed)
       const isThere = order.status === "delivered"
       toast(isThere ? "Оплачено — товар в карточке сделки" : "Оплачено — USDT VLM у гаранта", "success")
       setQty(1)
       onBought(order.escrow_id)
     } catch (failure) {
-      // Its price or stock may be another by now.
+      // Its price, stock or words may be others by now.
       void reload()
       topUpOrThrow(failure, { reason: "Покупка на Доске" })
       throw new Error(`Не хватает ${fmtCoin(upToCents((failure as { need?: number }).need))}`)
@@ -100,7 +100,7 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
         type="button"
         className="btn primary block"
         disabled={!canBuy || error !== undefined || busy}
-        onClick={() => data && setAsked({ qty, total: data.total_vlm })}
+        onClick={() => data && setAsked({ qty, version, expected_price: data.total_vlm })}
       >
         {!data
           ? "…"
@@ -123,7 +123,7 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
       <Confirm
         open={asked !== null}
         title="Подтвердите покупку"
-        text={`${fmtCoin(asked?.total)} будут зарезервированы у гаранта. ${nextStep(listing)} Деньги уйдут продавцу только после вашего подтверждения.`}
+        text={`${fmtCoin(asked?.expected_price)} будут зарезервированы у гаранта. ${nextStep(listing)} Деньги уйдут продавцу только после вашего подтверждения.`}
         confirmLabel={busy ? "…" : "Оплатить"}
         onConfirm={() => asked && void buy(asked)}
         onCancel={() => {
