@@ -42,3 +42,15 @@ test("the staff sees the identity check that was opened before its screen was th
   const check = page.getByRole("dialog", { name: "Верификация #1" })
   await expect(check.getByRole("img", { name: "селфи 1" })).toHaveJSProperty("naturalWidth", 300)
 })
+
+test("who waits for a line that has fallen silent reads so, and sees what needs no answer", async ({ person }) => {
+  const { page } = await person("Анна")
+  const tab = (name: string) => page.getByRole("navigation").getByRole("button", { name }).click()
+  await page.route("/api/**", () => {})
+  await tab("Кошелёк")
+  await expect(page.getByText("Медленная связь — ещё немного…")).toBeVisible()
+  await tab("Чаты")
+  await expect(page.getByRole("status").getByText("Медленная связь — ещё немного…")).toBeVisible()
+  await tab("Продукты")
+  await expect(page.getByRole("heading", { name: "Бизнес" })).toBeVisible()
+})

@@ -2,10 +2,11 @@ import { useOffline } from "@/core/hooks/use-offline.ts"
 import css from "./offline-bar.module.css"
 
 export function OfflineBar() {
-  if (!useOffline()) return null
+  const offline = useOffline()
+  if (!offline) return null
   return (
     <div className={css.bar} role="status">
-      Соединение… ожидаем сеть
+      {offline}
     </div>
   )
 }

@@ -87,14 +87,14 @@ export function ConversationScreen({ chat, onBack, onCall, groupCall }: Conversa
         className={css.screen}
         bodyClass="col"
         onBack={() => endSelection(screen.tools) || onBack()}
-        left={<ChatIdentity offline={offline} onOpen={setSheet} />}
+        left={<ChatIdentity offline={offline !== null} onOpen={setSheet} />}
         right={<ChatHeaderButtons calls={calls} isLive={live !== null} onOpen={setSheet} />}
         footer={<Footer />}
       >
         <SelectionBar />
         {offline && (
           <div className={css.offline} role="status">
-            Соединение… ожидаем сеть
+            {offline}
           </div>
         )}
         <PeerKeyBanner infoOpen={sheet === "info"} onOpen={setSheet} />

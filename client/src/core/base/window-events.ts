@@ -20,6 +20,8 @@ export interface WindowEvents {
   "vm:base-changed": string
   "vm:net-changed": NetChange
   "vm:net-kick": NetChange
+  /** Whether an answer is late by so much that the person should know. */
+  "vm:net-slow": boolean
   "vm:socket-connect": undefined
   /** The service has given an old answer again: what it shows may have changed since. */
   "vm:answer-repeated": undefined

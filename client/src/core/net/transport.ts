@@ -2,7 +2,7 @@ import type { SessionReply } from "@contract/auth.ts"
 import type { ApiErrorBody } from "@contract/common.ts"
 import { sleep, withLock, withTimeout } from "../base/async.ts"
 import { writeKey } from "../base/storage.ts"
-import { listen } from "../base/window-events.ts"
+import { listen, raise } from "../base/window-events.ts"
 import { apiBases, baseReady, getBase, pendingReprobe, reprobeBases, rotateBase } from "./mirrors.ts"
 import {
   accountOf,
@@ -54,6 +54,14 @@ export function refusal(status: number, body: Partial<ApiErrorBody>): ApiError {
   })
 }
 
+const SLOW_MS = 8000
+
+let isSlow = false
+function tellSlow(slow: boolean) {
+  if (slow !== isSlow) raise("vm:net-slow", slow)
+  isSlow = slow
+}
+
 /** Why a request was given up before its answer came. */
 type Cut = "late" | "network" | "base"
 
@@ -70,6 +78,7 @@ function watch(base: string, limit: number, caller?: AbortSignal | null) {
   caller?.addEventListener("abort", () => stop.abort(caller.reason), { once: true })
   const cut = (why: Cut) => stop.abort(why)
   const timer = setTimeout(cut, limit, "late")
+  const slow = setTimeout(tellSlow, SLOW_MS, true)
   const offs = [
     listen("vm:net-changed", () => cut("network")),
     listen("vm:base-changed", (next) => {
@@ -80,6 +89,7 @@ function watch(base: string, limit: number, caller?: AbortSignal | null) {
     signal: stop.signal,
     release() {
       clearTimeout(timer)
+      clearTimeout(slow)
       for (const off of offs) off()
     },
   }
@@ -97,9 +107,15 @@ export async function apiFetch(
   const again = () => apiFetch(path, request, attempt + 1, limit)
   const watched = isRepeatable(request) ? watch(base, limit, request.signal) : null
   try {
-    return await fetch(base + path, { ...request, signal: watched?.signal ?? request.signal })
+    const response = await fetch(base + path, { ...request, signal: watched?.signal ?? request.signal })
+    tellSlow(false)
+    return response
   } catch (error) {
-    if (request.signal?.aborted) throw error
+    if (request.signal?.aborted) {
+      // Nobody waits for it any more.
+      tellSlow(false)
+      throw error
+    }
     const cut = watched?.signal.aborted ? (watched.signal.reason as Cut) : null
     if (cut === "base" && attempt < 2) return again()
     if (attempt === 0 && apiBases.length > 1) void reprobeBases()

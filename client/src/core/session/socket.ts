@@ -150,6 +150,12 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
         reconnect()
         void reprobe()
       }
+      const answers = async () =>
+        mine.connected &&
+        (await request("ice:get", null, PROBE_MS).then(
+          () => true,
+          () => false,
+        ))
       const setFront = async (front: boolean) => {
         if (!front) {
           hiddenAt ||= Date.now()
@@ -162,13 +168,7 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
         if (!accessTokenFresh(getAccessToken())) await refreshSession()
         if (!wanted()) return
         // After a long sleep the connection may be dead without anybody having noticed.
-        const answered =
-          mine.connected &&
-          (await request("ice:get", null, PROBE_MS).then(
-            () => true,
-            () => false,
-          ))
-        if (answered || !wanted()) return
+        if ((await answers()) || !wanted()) return
         forgetDrops()
         reconnect()
       }
@@ -208,6 +208,10 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
         () => window.removeEventListener("online", onOnline),
         listen("app:state", ({ isActive }) => void setFront(isActive)),
         listen("vm:net-kick", kick),
+        // By itself it would notice that the line is silent only after half a minute or more.
+        listen("vm:net-slow", async (slow) => {
+          if (slow && mine.connected && !(await answers()) && live) kick({ dead: true })
+        }),
         listen("vm:base-changed", (base) => {
           if (!mine.connected && base !== origin) rebuild()
         }),

@@ -4,7 +4,7 @@ import { Layer } from "./layer.tsx"
 import css from "./lazy-screen.module.css"
 import { Screen } from "./screen.tsx"
 import { Sheet } from "./sheet.tsx"
-import { LoadError, Spinner } from "./states.tsx"
+import { LoadError, Waiting } from "./states.tsx"
 import { useRetry } from "./use-retry.ts"
 
 export type LazyScreen<P> = ComponentType<P> & { preload(): Promise<void> }
@@ -95,12 +95,12 @@ export function preload(...screens: { preload(): Promise<void> }[]): void {
 
 const WAITING = (
   <div className={css.waiting}>
-    <Spinner size={26} />
+    <Waiting />
   </div>
 )
 const WAITING_ABOVE = (
   <div className={css.above}>
-    <Spinner size={26} />
+    <Waiting />
   </div>
 )
 

@@ -53,12 +53,13 @@ export function LoadError({ error, onRetry }: LoadErrorProps) {
   )
 }
 
-/** Stands where something is being loaded, and says so when that failed. */
+/** Stands where something is being loaded, and says so when that failed or takes long. */
 export function Waiting(props: LoadErrorProps) {
   if (props.error) return <LoadError {...props} />
   return (
     <div className={css.waiting}>
       <Spinner size={26} />
+      <span>Медленная связь — ещё немного…</span>
     </div>
   )
 }

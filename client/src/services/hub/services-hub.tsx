@@ -31,6 +31,8 @@ interface Props {
 }
 
 const FOLDER_PREFIX = "folder:"
+/** What is known without the service isn't held back for longer. */
+const PATIENCE_MS = 4000
 
 type Question = { ask: "age"; wanted: ProductRecord } | { ask: "profile"; onClosed: () => void }
 
@@ -49,7 +51,12 @@ export function ServicesHub(props: Props) {
   const [question, setQuestion] = useState<Question | null>(null)
   const [deal, setDeal] = useState<Hub["deal"]>({ id: null, at: 0 })
 
-  const catalog = data ?? (error ? FALLBACK_CATALOG : undefined)
+  const [isLate, setLate] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(setLate, PATIENCE_MS, true)
+    return () => clearTimeout(timer)
+  }, [])
+  const catalog = data ?? (error || isLate ? FALLBACK_CATALOG : undefined)
   const products = catalog?.products.filter((product) => !product.hidden && isBuilt(product)) ?? []
   const shelves = catalog ? shelvesOf({ ...catalog, products }) : []
   const top = stack.at(-1)
