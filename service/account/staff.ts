@@ -23,6 +23,7 @@ export async function seedStaff({ accounts }: Service) {
     salt,
     password: await hashPassword(authKey),
     enc_identity_priv: encryptToBase64(wrapKey, priv),
+    tour_seen: true,
   })
 }
 

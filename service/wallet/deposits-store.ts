@@ -2,21 +2,31 @@ import type { Requested } from "../../contract/common.ts"
 import type { CardStage, RubDeposit } from "../../contract/deposits.ts"
 import type { RubMethod } from "../../contract/wallet.ts"
 import { serverTime } from "../base/clock.ts"
-import { notFound } from "../base/failure.ts"
+import { badInput, notFound } from "../base/failure.ts"
 import type { Service } from "../base/service.ts"
 import { give, MILLION } from "../people/balances.ts"
 import { RUB_PER_USDT } from "./rates.ts"
 
-export const RUB_METHODS: RubMethod[] = [
-  { key: "cardpay", title: "Пополнение картой", min_rub: 1000, max_rub: 100_000 },
-  { key: "sbp", title: "Пополнение по СБП", phone: true, whole: true, min_rub: 500, max_rub: 50_000 },
-  { key: "rfnspk", title: "Пополнение по СБП без номера", min_rub: 1500, max_rub: 15_000 },
+interface Method extends RubMethod {
+  /** What it adds to the rate. */
+  markup_pct: number
+}
+
+export const RUB_METHODS: Method[] = [
+  { key: "cardpay", title: "Пополнение картой", min_rub: 1000, max_rub: 100_000, markup_pct: 15 },
+  { key: "sbp", title: "Пополнение по СБП", phone: true, whole: true, min_rub: 500, max_rub: 50_000, markup_pct: 12 },
+  { key: "rfnspk", title: "Пополнение по СБП без номера", min_rub: 1500, max_rub: 15_000, markup_pct: 10 },
 ]
-export const MARKUP_PCT: Record<string, number> = { cardpay: 15, sbp: 12, rfnspk: 10 }
+
+export function methodOf(key: unknown): Method {
+  const method = RUB_METHODS.find((known) => known.key === key)
+  if (!method) throw badInput("Такого способа пополнения нет")
+  return method
+}
 
 // Prices are whole ten-thousandths of a rouble: in fractions a coin more or less would come out.
 const PRICE_DIGITS = 10_000
-const priceOf = (method: string) => Math.round(RUB_PER_USDT * 100) * (100 + MARKUP_PCT[method]!)
+const priceOf = (method: string) => Math.round(RUB_PER_USDT * 100) * (100 + methodOf(method).markup_pct)
 
 /** Whole roubles for so many millionths. */
 export const rublesFor = (method: string, sum: number) => Math.ceil((sum * priceOf(method)) / (PRICE_DIGITS * MILLION))
@@ -106,7 +116,7 @@ export function depositView({ clock }: Service, deposit: DepositRecord, origin: 
   return {
     id,
     method,
-    title: RUB_METHODS.find(({ key }) => key === method)?.title,
+    title: methodOf(method).title,
     status: end ?? (begins ? "created" : "pending"),
     stage: stageOf(deposit),
     stage_text: reason,

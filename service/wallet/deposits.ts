@@ -5,16 +5,7 @@ import { badInput, Failure } from "../base/failure.ts"
 import { madeBy } from "../base/input.ts"
 import { type Service, shared } from "../base/service.ts"
 import { MILLION, readAmount } from "../people/balances.ts"
-import {
-  depositTable,
-  depositView,
-  MARKUP_PCT,
-  moveDeposit,
-  ownDeposit,
-  RUB_METHODS,
-  rublesFor,
-  sumFor,
-} from "./deposits-store.ts"
+import { depositTable, depositView, methodOf, moveDeposit, ownDeposit, rublesFor, sumFor } from "./deposits-store.ts"
 import { RUB_PER_USDT } from "./rates.ts"
 
 const MOST_OPEN = 3
@@ -23,12 +14,6 @@ const SBP_MS = 15 * 60_000
 const SHOWN_MS = DAY
 
 const depositsOfUser = shared((app) => depositTable(app).index(({ user_id }) => user_id))
-
-const methodOf = (key: unknown) => {
-  const method = RUB_METHODS.find((known) => known.key === key)
-  if (!method) throw badInput("Такого способа пополнения нет")
-  return method
-}
 
 /** Top-ups with roubles, by card and by SBP. */
 export function deposits(app: Service) {
@@ -39,7 +24,7 @@ export function deposits(app: Service) {
   })
 
   http.get("/api/vlm/deposit/rub/quote", ({ query }): DepositQuote => {
-    const { key, min_rub = 0, max_rub } = methodOf(query.method)
+    const { key, markup_pct, min_rub = 0, max_rub } = methodOf(query.method)
     const typed = readAmount(Number(query.vlm ?? query.rub))
     if (!(typed >= 0)) throw badInput("Введите сумму")
     const rub = query.vlm === undefined ? Math.round(typed / MILLION) : rublesFor(key, typed)
@@ -48,7 +33,7 @@ export function deposits(app: Service) {
       rub,
       vlm: (query.vlm === undefined ? sumFor(key, rub) : typed) / MILLION,
       rate: RUB_PER_USDT,
-      markup_pct: MARKUP_PCT[key],
+      markup_pct,
       min_rub,
       max_rub,
       min_vlm: Math.ceil(sumFor(key, min_rub) / 10_000) / 100,

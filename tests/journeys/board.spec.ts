@@ -85,7 +85,6 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
 
   const team = await (await browser.newContext()).newPage()
   await signIn(team, { login: "team", password: "vellomirk" })
-  await team.getByRole("dialog", { name: "Знакомство с приложением" }).getByText("Пропустить").click()
   // Other work of the team that opens by itself.
   const kyc = team.getByRole("dialog", { name: /^Верификация/ })
   await team.addLocatorHandler(kyc, () => team.keyboard.press("Escape"))

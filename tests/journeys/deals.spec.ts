@@ -72,7 +72,6 @@ test("two people make deals and quarrel, the team decides, and no lost answer co
   await expect(deal(anna, 1).getByText("Спор: Второй этап не сделан")).toBeVisible()
 
   await signIn(team, { login: "team", password: "vellomirk" })
-  await button(team, "Пропустить").click()
   // Each of the team is asked to look at somebody's papers.
   const papers = team.getByRole("dialog", { name: /^Верификация/ })
   await expect(papers).toBeVisible()

@@ -36,7 +36,6 @@ test("the staff sees the identity check that was opened before its screen was th
   const arrive = await holdBack(page, "staff-kyc-review")
   const asked = page.waitForRequest("**/assets/staff-kyc-review-*.js")
   await signIn(page, { login: "team", password: "vellomirk" })
-  await page.getByRole("dialog", { name: "Знакомство с приложением" }).getByText("Пропустить").click()
   await asked
   arrive()
   const check = page.getByRole("dialog", { name: "Верификация #1" })
