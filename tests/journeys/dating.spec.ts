@@ -96,12 +96,19 @@ test("two find each other and talk; a third pays to write first, only once, and 
   await expect(about).toHaveValue("Люблю горы и море")
   await about.blur()
   await match(anna).getByRole("button", { name: "Позже" }).click()
+  await openTab(anna, "Анкета")
+  await expect(about).toHaveValue("Люблю горы и море")
+  await openTab(anna, "Матчи")
 
   await match(boris).getByRole("button", { name: "Написать" }).click()
   await boris.getByPlaceholder(/^Сообщение/).fill("Привет! Какие горы любите?")
   await boris.keyboard.press("Enter")
   await button(anna, "Чат").last().click()
   await expect(anna.getByText("Привет! Какие горы любите?").last()).toBeVisible()
+  // Changes that were left unsaved don't go out with the next ones.
+  await openDating(anna)
+  await openTab(anna, "Анкета")
+  await expect(about).toHaveValue("Люблю горы")
 
   // The words outlive a closed sheet and the way to the top-up; a lost answer costs nothing twice.
   await lookFor(vera, "Борис", "Анна")

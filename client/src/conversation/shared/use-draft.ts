@@ -26,9 +26,9 @@ export function useDraft(name: string, untilClosed = false) {
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: opened, and closed
   useEffect(() => {
+    isKept.current = true
     if (!untilClosed) return
     // Hidden for a while, it comes back with what was typed.
-    isKept.current = true
     if (newest.current) store(newest.current)
     // A top-up or a deal called the person away: they come back to it.
     let isCalledAway = false

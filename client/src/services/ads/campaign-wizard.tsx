@@ -49,12 +49,15 @@ async function uploadAdImage(file: File): Promise<string> {
   return (await api<AdImageReply>("/api/ads/image", { method: "POST", formData })).url
 }
 
-/** Five steps to an advertisement. What was filled in stays until it is made: the way to the top-up closes the form. */
+/**
+ * Five steps to an advertisement. What was filled in stays until it is made: the way to the top-up closes the form. Made
+ * from another one, it begins as that one each time.
+ */
 export function CampaignWizard({ cfg, categories, balance, start, onDone, onChanged }: Props) {
   const toast = useToast()
   const channels = useApp((app) => app.chats.filter((chat) => chat.type === "channel" && isChatAdmin(chat)))
   const place = start.from ? `from_${start.from.id}` : start.chatId ? `channel_${start.chatId}` : "new"
-  const [typed, change, drop] = useFormDraft<CampaignForm & { step: number }>(`ad_${place}`)
+  const [typed, change, drop] = useFormDraft<CampaignForm & { step: number }>(`ad_${place}`, Boolean(start.from))
   const [first] = useState(() => startForm(start, channels, cfg))
   const { step, ...form } = { ...first, step: 0, ...typed }
   const subject = subjectOf(form, channels, cfg)

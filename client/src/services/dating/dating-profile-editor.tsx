@@ -1,6 +1,5 @@
 import type { DatingFacts, DatingMe, DatingPhotoReply, DatingProfile, DatingSwitches } from "@contract/dating.ts"
 import { type ReactNode, useState } from "react"
-import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { compressPhoto } from "@/core/media/pictures.ts"
@@ -15,7 +14,7 @@ import css from "./editor.module.css"
 import forms from "./forms.module.css"
 import { choicesOf, cityText, DATING_GENDERS, DATING_GOALS, DATING_HABITS, DATING_KIDS, nameWithAge } from "./labels.ts"
 import { revokeDatingPhoto } from "./photos.ts"
-import { type Dating, fetchDatingMe } from "./use-dating.ts"
+import { type CardForm, type Dating, fetchDatingMe } from "./use-dating.ts"
 
 interface Props {
   dating: Dating
@@ -73,7 +72,7 @@ export function DatingProfileEditor({ dating, onOpenPrefs, onOpenProfile }: Prop
         {profile?.verified_at && <span className="chip green">✓ Фото подтверждено</span>}
       </header>
       <Photos dating={dating} />
-      <CardForm dating={dating} />
+      <Facts dating={dating} />
       <div className="list">
         <Row
           title="Кого ищу"
@@ -201,12 +200,7 @@ function Photos({ dating }: { dating: Dating }) {
   )
 }
 
-interface Form extends Omit<DatingFacts, "interests" | "height"> {
-  interests: string
-  height: string
-}
-
-const formOf = (profile: Partial<DatingFacts> | null): Form => {
+const formOf = (profile: Partial<DatingFacts> | null): CardForm => {
   const { about = "", goal = null, interests = [], height, kids = null, smoke = null, alcohol = null } = profile ?? {}
   return { about, goal, interests: interests.join(", "), height: String(height ?? ""), kids, smoke, alcohol }
 }
@@ -217,20 +211,20 @@ const interestsIn = (text: string) =>
     .map((interest) => interest.trim())
     .filter(Boolean)
 
-const factsOf = ({ interests, height, ...form }: Form): DatingFacts => ({
+const factsOf = ({ interests, height, ...form }: CardForm): DatingFacts => ({
   ...form,
   interests: interestsIn(interests),
   height: height ? Number(height) : null,
 })
 
-function CardForm({ dating: { me, change } }: { dating: Dating }) {
+function Facts({ dating: { me, change, cardDraft } }: { dating: Dating }) {
   const toast = useToast()
-  const [typed, keep, drop] = useFormDraft<Form>("dating_card")
+  const [typed, keep, drop] = cardDraft
   const [isPreviewed, setPreviewed] = useState(false)
   const saved = formOf(me.profile)
   const form = { ...saved, ...typed }
   const { about, goal, interests, height, kids, smoke, alcohol } = form
-  const set = (next: Partial<Form>) => {
+  const set = (next: Partial<CardForm>) => {
     keep(next)
     // Fields that are equal to the saved ones are no changes.
     drop(saved)

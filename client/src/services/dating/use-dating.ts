@@ -1,5 +1,6 @@
-import type { DatingLimits, DatingMe, DatingSwipe, DatingSwipeReply } from "@contract/dating.ts"
+import type { DatingFacts, DatingLimits, DatingMe, DatingSwipe, DatingSwipeReply } from "@contract/dating.ts"
 import { useCallback, useEffect, useRef } from "react"
+import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"
@@ -20,10 +21,18 @@ export async function buy<T, W extends object>(path: string, body: object, reaso
   }
 }
 
+/** The own card as it is typed. */
+export interface CardForm extends Omit<DatingFacts, "interests" | "height"> {
+  interests: string
+  height: string
+}
+
 /** The person's state in the dating section: the one copy that all of it shows and changes. */
 export function useDating() {
   const toast = useToast()
   const { data: me, error, reload, setData } = useLoad(fetchDatingMe, [], NEWS)
+  // Changes of the card outlive its tab, not the section.
+  const cardDraft = useFormDraft<CardForm>("dating_card", Boolean(me?.profile))
   const newest = useRef(me)
   newest.current = me
   const line = useRef<Promise<unknown>>(Promise.resolve())
@@ -78,7 +87,7 @@ export function useDating() {
     return answer
   }
 
-  return { me, error, reload, setMe, setLimits, change, purchase, swipe }
+  return { me, error, reload, setMe, setLimits, change, purchase, swipe, cardDraft }
 }
 
 /** For the screens, which are there once it is loaded. */
