@@ -55,8 +55,10 @@ const isBeingMade = (window: ListWindow) =>
 /** The same one that waits is seen again, as it was left. */
 export function openWindow(window: ListWindow): void {
   const front = windowKey(window)
-  const others = listWindows.getState().open.filter((other) => isBeingMade(other) && windowKey(other) !== front)
-  listWindows.setState({ open: [...others, window], front })
+  const { open } = listWindows.getState()
+  const others = open.filter((other) => isBeingMade(other) && windowKey(other) !== front)
+  const known = open.find((other) => windowKey(other) === front)
+  listWindows.setState({ open: [...others, { ...known, ...window }], front })
 }
 
 export function closeWindow(key: string): void {
