@@ -76,58 +76,63 @@ export function ads(app: Service) {
     if (!adult) throw badInput("Канал 18+ рекламируют только как 18+")
   }
 
-  http.post("/api/ads/campaigns", ({ user, body }): CampaignReply => {
-    const config: AdsConfig = configFor(user)
-    const adult = body.adult === true
-    if (adult && !config.can_adult) throw new Failure(403, "Подтвердите, что вам есть 18 лет", "ADULT_CONFIRM")
-    const title = textOf(body.title, "заголовок", 64)
-    const text = textOf(body.text, "текст объявления", 160)
-    if (title.length < 2 || text.length < 10) throw badInput("Заголовок — от 2 символов, текст — от 10")
-    const url = textOf(body.url, "ссылку", 500)
-    checkUrl(url, adult)
-    const places = listOf(body.places) as AdPlace[]
-    const offered = adult ? config.adult_places : config.plain_places
-    if (places.length === 0 || places.some((place) => !offered.includes(place))) throw badInput("Выберите место показа")
-    const categories = listOf(body.categories)
-    if (categories.length > MOST_TOPICS || categories.some((key) => !CATEGORIES.some(([known]) => known === key))) {
-      throw badInput("Неизвестные темы каналов")
-    }
-    const image = body.image == null ? null : String(body.image)
-    if (image && !UPLOADED.test(image)) throw badInput("Загрузите картинку ещё раз")
-    const speed = Number(body.speed)
-    if (!config.speeds.includes(speed)) throw badInput("Неизвестная скорость показа")
-    const budget = readAmount(body.budget)
-    const prices = places.map((place) => viewPrice(place, speed) * 1000)
-    const cheapest = Math.min(...prices)
-    const least = Math.max(LEAST_BUDGET * MILLION, cheapest)
-    if (!(budget >= least)) throw badInput(`Минимум — ${least / MILLION} USDT VLM`)
+  http.post(
+    "/api/ads/campaigns",
+    ({ user, body }): CampaignReply => {
+      const config: AdsConfig = configFor(user)
+      const adult = body.adult === true
+      if (adult && !config.can_adult) throw new Failure(403, "Подтвердите, что вам есть 18 лет", "ADULT_CONFIRM")
+      const title = textOf(body.title, "заголовок", 64)
+      const text = textOf(body.text, "текст объявления", 160)
+      if (title.length < 2 || text.length < 10) throw badInput("Заголовок — от 2 символов, текст — от 10")
+      const url = textOf(body.url, "ссылку", 500)
+      checkUrl(url, adult)
+      const places = listOf(body.places) as AdPlace[]
+      const offered = adult ? config.adult_places : config.plain_places
+      if (places.length === 0 || places.some((place) => !offered.includes(place)))
+        throw badInput("Выберите место показа")
+      const categories = listOf(body.categories)
+      if (categories.length > MOST_TOPICS || categories.some((key) => !CATEGORIES.some(([known]) => known === key))) {
+        throw badInput("Неизвестные темы каналов")
+      }
+      const image = body.image == null ? null : String(body.image)
+      if (image && !UPLOADED.test(image)) throw badInput("Загрузите картинку ещё раз")
+      const speed = Number(body.speed)
+      if (!config.speeds.includes(speed)) throw badInput("Неизвестная скорость показа")
+      const budget = readAmount(body.budget)
+      const prices = places.map((place) => viewPrice(place, speed) * 1000)
+      const cheapest = Math.min(...prices)
+      const least = Math.max(LEAST_BUDGET * MILLION, cheapest)
+      if (!(budget >= least)) throw badInput(`Минимум — ${least / MILLION} USDT VLM`)
 
-    const price = prices.reduce((sum, price) => sum + price, 0)
-    checkPrice(price, body.expected_price, "1000 просмотров в каждом выбранном месте теперь стоят")
+      const price = prices.reduce((sum, price) => sum + price, 0)
+      checkPrice(price, body.expected_price, "1000 просмотров в каждом выбранном месте теперь стоят")
 
-    const { held } = take(app, user.id, { sum: budget, type: "ad_budget", note: title })
-    const campaign = campaigns.put({
-      id: state.nextId("ad_campaigns"),
-      user_id: user.id,
-      title,
-      text,
-      url,
-      adult,
-      places,
-      categories,
-      image,
-      button: textOf(body.button, "надпись на кнопке", 24, false) || null,
-      speed,
-      budget,
-      held,
-      returned: 0,
-      views: 0,
-      clicks: 0,
-      status: "review",
-      created_at: clock.stamp(),
-    })
-    return { campaign: recordOf(campaign) }
-  })
+      const { held } = take(app, user.id, { sum: budget, type: "ad_budget", note: title })
+      const campaign = campaigns.put({
+        id: state.nextId("ad_campaigns"),
+        user_id: user.id,
+        title,
+        text,
+        url,
+        adult,
+        places,
+        categories,
+        image,
+        button: textOf(body.button, "надпись на кнопке", 24, false) || null,
+        speed,
+        budget,
+        held,
+        returned: 0,
+        views: 0,
+        clicks: 0,
+        status: "review",
+        created_at: clock.stamp(),
+      })
+      return { campaign: recordOf(campaign) }
+    },
+    { hasEnded: ({ campaign }: CampaignReply) => !isLive(campaigns.get(campaign!.id)!) },
+  )
 
   http.post("/api/ads/campaigns/:id{[0-9]+}/:action{pause|resume|stop}", ({ user, params }) => {
     const campaign = campaigns.get(Number(params.id))

@@ -56,24 +56,28 @@ export function payouts(app: Service) {
   })
   http.get("/api/vlm/payouts", ({ user }) => listFor(user.id))
 
-  http.post("/api/vlm/payouts", async ({ user, body }): Promise<PayoutsReply> => {
-    const sum = readAmount(body.amount)
-    const address = String(body.address ?? "").trim()
-    if (!(sum >= RULES.payout.min * MILLION)) throw badInput(`Вывести можно от ${RULES.payout.min} USDT`)
-    if (checkTonAddress(address) !== "right") throw badInput("Проверьте адрес: такого в сети TON нет")
-    checkPrice(FEE, body.expected_price, "Комиссия сети изменилась:")
-    await confirmSum(app, user.id, sum, body.auth_key)
-    if (sum <= balanceOf(app, user.id) && sum > cashableOf(app, user.id)) {
-      throw badInput("В USDT выводятся только пополнения USDT и выигрыши в казино")
-    }
-    const note = `${address.slice(0, 6)}…${address.slice(-4)}`
-    const payment = { sum, type: "withdraw", status: "pending", fee: FEE / MILLION, note } as const
-    const { entry, held } = take(app, user.id, payment, { cashable: true })
-    const created_at = entry.at
-    const due = clock.now() + SENT_MS
-    table.put({ id: entry.id, user_id: user.id, ...held, address, status: "waiting", created_at, due })
-    return listFor(user.id)
-  })
+  http.post(
+    "/api/vlm/payouts",
+    async ({ user, body }): Promise<PayoutsReply> => {
+      const sum = readAmount(body.amount)
+      const address = String(body.address ?? "").trim()
+      if (!(sum >= RULES.payout.min * MILLION)) throw badInput(`Вывести можно от ${RULES.payout.min} USDT`)
+      if (checkTonAddress(address) !== "right") throw badInput("Проверьте адрес: такого в сети TON нет")
+      checkPrice(FEE, body.expected_price, "Комиссия сети изменилась:")
+      await confirmSum(app, user.id, sum, body.auth_key)
+      if (sum <= balanceOf(app, user.id) && sum > cashableOf(app, user.id)) {
+        throw badInput("В USDT выводятся только пополнения USDT и выигрыши в казино")
+      }
+      const note = `${address.slice(0, 6)}…${address.slice(-4)}`
+      const payment = { sum, type: "withdraw", status: "pending", fee: FEE / MILLION, note } as const
+      const { entry, held } = take(app, user.id, payment, { cashable: true })
+      const created_at = entry.at
+      const due = clock.now() + SENT_MS
+      table.put({ id: entry.id, user_id: user.id, ...held, address, status: "waiting", created_at, due })
+      return listFor(user.id)
+    },
+    { hasEnded: ({ items: [made] }: PayoutsReply) => table.get(made!.id)!.status === "failed" },
+  )
 
   clock.everySecond(() => {
     for (const payout of table.filter(({ status, due }) => status === "waiting" && due <= clock.now())) {
