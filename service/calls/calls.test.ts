@@ -153,6 +153,16 @@ describe("an invitation", () => {
     expect(await comesBack()).toEqual([])
   })
 
+  test("is missed on a busy line, and declined by a press there", async () => {
+    const { anna, boris, toAnna, toBoris, offer, lines } = await pair()
+    const [caller, callee] = [await anna.tab("1"), await boris.tab("1")]
+    for (const declined of [undefined, true]) {
+      await caller.send("call:invite", toBoris(offer(`${declined}`)))
+      await callee.send("call:busy", toAnna({ declined }))
+    }
+    expect(await lines()).toEqual(["missed", "declined"])
+  })
+
   test.for(["Anna", "Boris"])("of both at once becomes Anna's call: %s is the first", async (first) => {
     const { anna, boris, toAnna, toBoris, offer, answer, lines } = await pair()
     const [annas, annasOther, boriss] = [await anna.tab("1"), await anna.tab("2"), await boris.tab("1")]
