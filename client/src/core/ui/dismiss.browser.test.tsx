@@ -6,6 +6,7 @@ import { sleep } from "../base/async.ts"
 import { Sheet } from "./kit.ts"
 import { LEVELS } from "./overlays.ts"
 import { useDismiss } from "./use-dismiss.ts"
+import { OverLock } from "./use-locked.ts"
 
 const closed: string[] = []
 
@@ -64,13 +65,20 @@ test("Escape, back and the phone's back take the topmost one each, by level, the
   expect(unheard.defaultPrevented).toBe(false)
 })
 
-test("nothing of the hidden app closes while the app is locked, and it closes after", async () => {
-  await render(<Layer name="sheet" />)
+test("nothing of the hidden app closes while the app is locked, and it closes after; what stays above does", async () => {
+  await render(
+    <>
+      <OverLock value>
+        <Layer name="call's menu" />
+      </OverLock>
+      <Layer name="sheet" />
+    </>,
+  )
   await settled()
   document.body.classList.add("vm-locked")
   await userEvent.keyboard("{Escape}")
   await pressBack()
-  expect(takeClosed()).toEqual([])
+  expect(takeClosed()).toEqual(["call's menu"])
   document.body.classList.remove("vm-locked")
   await pressBack()
   expect(takeClosed()).toEqual(["sheet"])

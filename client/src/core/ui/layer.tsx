@@ -2,7 +2,7 @@ import { type ReactNode, type SyntheticEvent, useContext, useLayoutEffect, useRe
 import { createPortal } from "react-dom"
 import { Aside } from "./aside.ts"
 import { useOutOfPage } from "./take-out.ts"
-import { useLocked } from "./use-locked.ts"
+import { OverLock, useLocked } from "./use-locked.ts"
 
 // React events climb to the component that drew the layer: a press in a sheet must not press the row it belongs to.
 const stop = (event: SyntheticEvent) => event.stopPropagation()
@@ -16,7 +16,7 @@ interface Props {
 }
 
 /** Draws above the app's own tree, at the end of the page body. */
-export function Layer({ overLock, children }: Props) {
+export function Layer({ overLock = false, children }: Props) {
   const container = useRef<HTMLDivElement>(null)
   const locked = useLocked()
   const aside = useContext(Aside)
@@ -48,7 +48,7 @@ export function Layer({ overLock, children }: Props) {
       onPointerDown={stop}
       onSubmit={stop}
     >
-      {children}
+      <OverLock value={overLock}>{children}</OverLock>
     </div>,
     document.body,
   )

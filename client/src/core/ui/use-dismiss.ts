@@ -1,12 +1,13 @@
 import { useContext, useEffect, useEffectEvent, useRef } from "react"
 import { isNative } from "../base/platform.ts"
 import { Aside } from "./aside.ts"
-import { isLocked } from "./use-locked.ts"
+import { isLocked, OverLock } from "./use-locked.ts"
 
 interface Dismissable {
   level: number
   /** Rises with each opening. */
   order: number
+  overLock: boolean
   close: () => void
 }
 
@@ -15,8 +16,8 @@ let opened = 0
 
 function topmost(): Dismissable | undefined {
   // The hidden app must not change under the lock screen.
-  if (isLocked()) return undefined
-  return [...open].sort((a, b) => a.level - b.level || a.order - b.order).at(-1)
+  const seen = open.filter(({ overLock }) => overLock || !isLocked())
+  return seen.sort((a, b) => a.level - b.level || a.order - b.order).at(-1)
 }
 
 function closeTopmost(): boolean {
@@ -106,6 +107,7 @@ if (typeof window !== "undefined") {
  */
 export function useDismiss(level: number, onClose: () => void, wanted = true): void {
   const isOpen = !useContext(Aside) && wanted
+  const overLock = useContext(OverLock)
   const close = useEffectEvent(onClose)
   // Counted while drawing: of two that open at once the inner one is the later, but its effects run first.
   const order = useRef(0)
@@ -114,12 +116,12 @@ export function useDismiss(level: number, onClose: () => void, wanted = true): v
 
   useEffect(() => {
     if (!isOpen) return
-    const entry: Dismissable = { level, order: order.current, close }
+    const entry: Dismissable = { level, order: order.current, overLock, close }
     open.push(entry)
     settleSoon()
     return () => {
       open.splice(open.indexOf(entry), 1)
       settleSoon()
     }
-  }, [level, isOpen])
+  }, [level, isOpen, overLock])
 }
