@@ -1,6 +1,6 @@
-import type { ReactNode } from "react"
+import { type ReactNode, useEffect } from "react"
 import { Icon, Sheet } from "@/core/ui/kit.ts"
-import { unasked } from "@/core/ui/too-soon.ts"
+import { awaitPause } from "@/core/ui/too-soon.ts"
 import css from "./device-question.module.css"
 
 interface Props {
@@ -17,6 +17,7 @@ interface Props {
  * A device that nobody here may know: what it is, what it wants, and the answers. Needs a `key` for each device.
  */
 export function DeviceQuestion({ title, onClose, device, details, text, children }: Props) {
+  useEffect(awaitPause, [])
   return (
     <Sheet open onClose={onClose} title={title}>
       <div className={`card ${css.device}`}>
@@ -27,9 +28,7 @@ export function DeviceQuestion({ title, onClose, device, details, text, children
         </div>
       </div>
       <p className={css.text}>{text}</p>
-      <div ref={unasked} className={css.buttons}>
-        {children}
-      </div>
+      <div className={css.buttons}>{children}</div>
     </Sheet>
   )
 }

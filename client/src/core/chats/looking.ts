@@ -1,7 +1,7 @@
 import { isNative } from "../base/platform.ts"
 import { listen } from "../base/window-events.ts"
 import { isScreenFree, whenScreenFree } from "../ui/overlays.ts"
-import { isTooSoon, ledHere } from "../ui/too-soon.ts"
+import { awaitPause, isTooSoon } from "../ui/too-soon.ts"
 import { isLocked } from "../ui/use-locked.ts"
 
 /** A chat that an address from outside has opened, until the person presses something. */
@@ -10,7 +10,7 @@ const watchers = new Set<() => void>()
 
 /** Any web page can lead here: who wrote in the chat must not learn from that alone that the person was on it. */
 export function openedFromOutside(chatId: number): void {
-  ledHere()
+  awaitPause()
   unasked = chatId
   const onPress = () => {
     if (isTooSoon() || isLocked()) return

@@ -2,7 +2,7 @@ import { APP_SCHEME, OWN_DOMAINS } from "../base/config.ts"
 import { plainName } from "../base/format.ts"
 import { raise, type WindowEvents } from "../base/window-events.ts"
 import { apiBases, getBase } from "../net/mirrors.ts"
-import { ledHere } from "../ui/too-soon.ts"
+import { awaitPause } from "../ui/too-soon.ts"
 import { parseQrLogin } from "./qr-login.ts"
 
 const ROUTE_EVENTS = {
@@ -116,7 +116,7 @@ export function deliverRoute(route: RouteTarget): void {
     parkedRoute = route
     return
   }
-  ledHere()
+  awaitPause()
   openInternal(route)
 }
 

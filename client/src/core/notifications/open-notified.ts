@@ -2,11 +2,11 @@ import type { PushData } from "@contract/push.ts"
 import { raise } from "../base/window-events.ts"
 import { loadConversation } from "../chats/conversation-loader.ts"
 import { deliverRoute, internalRoute } from "../links/routes.ts"
-import { ledHere } from "../ui/too-soon.ts"
+import { awaitPause } from "../ui/too-soon.ts"
 
 /** A notification outside the page was tapped. */
 export function openNotified(about: PushData): Promise<void> {
-  ledHere()
+  awaitPause()
   return openNoticed(about)
 }
 

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { raise } from "../base/window-events.ts"
 import "./base.css"
-import { ledHere, unasked } from "./too-soon.ts"
+import { awaitPause, unasked } from "./too-soon.ts"
 
 const pressed = vi.fn()
 const button = () => page.getByText("Оплатить").element() as HTMLElement
@@ -34,7 +35,7 @@ test("what appears by itself takes no press in its first half second", async () 
 })
 
 test("nor does a page that an address led to, until somebody has paused in it", async () => {
-  ledHere()
+  awaitPause()
   for (let i = 0; i < 5; i++) {
     vi.advanceTimersByTime(900)
     await press()
@@ -44,14 +45,21 @@ test("nor does a page that an address led to, until somebody has paused in it", 
   await userEvent.keyboard("Да, да")
   expect(document.querySelector("textarea")!.value).toBe("Да, да")
 
+  // The PIN pad stands before it, and takes presses; or another window does.
+  document.body.classList.add("vm-locked")
+  vi.advanceTimersByTime(5000)
+  await press()
+  document.body.classList.remove("vm-locked")
+  expect(pressed).toHaveBeenCalledOnce()
+  raise("vm:unlocked")
   hasFocus = false
   vi.advanceTimersByTime(5000)
   await press()
   hasFocus = true
   window.dispatchEvent(new Event("focus"))
   vi.advanceTimersByTime(999)
-  expect(pressed).not.toHaveBeenCalled()
+  expect(pressed).toHaveBeenCalledOnce()
   vi.advanceTimersByTime(1)
   await press()
-  expect(pressed).toHaveBeenCalledOnce()
+  expect(pressed).toHaveBeenCalledTimes(2)
 })

@@ -1,39 +1,39 @@
 import { isNative } from "../base/platform.ts"
+import { listen } from "../base/window-events.ts"
+import { isLocked } from "./use-locked.ts"
 
-/**
- * What carries it takes no press before the person has paused for so many milliseconds. By the style sheet its buttons
- * let the pointer through.
- */
+/** What carries it takes no press before the person has paused. By the style sheet its buttons let the pointer through. */
 const MARK = "data-too-soon"
+const PAUSE_MS = 500
+const PAGE_PAUSE_MS = 1000
 
-const page = globalThis.document?.documentElement
+const page = globalThis.document?.body
 const pauses = new WeakMap<Element, ReturnType<typeof setTimeout>>()
 
-function hold(box: Element, ms: number): void {
-  const end = () => {
-    // Below another window the pause hasn't begun.
-    if (box !== page || isNative || document.hasFocus()) box.removeAttribute(MARK)
-  }
-  box.setAttribute(MARK, String(ms))
-  clearTimeout(pauses.get(box))
-  pauses.set(box, setTimeout(end, ms))
-}
+const isSeen = () => !isLocked() && (isNative || document.hasFocus())
 
-const holdAgain = (box: Element) => hold(box, Number(box.getAttribute(MARK)))
+function hold(box: Element): void {
+  const end = () => {
+    if (box !== page || isSeen()) box.removeAttribute(MARK)
+  }
+  box.setAttribute(MARK, "")
+  clearTimeout(pauses.get(box))
+  pauses.set(box, setTimeout(end, box === page ? PAGE_PAUSE_MS : PAUSE_MS))
+}
 
 /**
  * The `ref` of whatever appears by itself: a call's buttons, a banner, or any part of a sheet or question. The press that
  * falls on it at once was meant for what stood there before.
  */
 export function unasked(part: HTMLElement | null): void {
-  if (part) hold(part.closest(".sheet-backdrop") ?? part, 500)
+  if (part) hold(part.closest(".sheet-backdrop") ?? part)
 }
 
 /**
- * An address from outside has led here. Any web page can do that to somebody who goes on pressing, or lay a small window
- * over this one that closes under the first press.
+ * For what a stranger can bring about, such as an address that leads here: they may have somebody press quickly all the
+ * while, or lay a small window over this one that closes under the first press.
  */
-export const ledHere = () => hold(page, 1000)
+export const awaitPause = () => hold(page)
 
 export const isTooSoon = () => page.hasAttribute(MARK)
 
@@ -43,15 +43,19 @@ const isPress = ({ key, target }: KeyboardEvent) =>
 function onPress(event: Event): void {
   // The iPhone's way back presses buttons by itself.
   if (!event.isTrusted || (event instanceof KeyboardEvent && !isPress(event))) return
-  const held = [...document.querySelectorAll(`[${MARK}]`)].filter((box) => box.contains(event.target as Node))
+  const boxes = [...document.querySelectorAll(`[${MARK}]:not(.vm-locked)`)]
+  const held = boxes.filter((box) => box.contains(event.target as Node))
   if (held.length === 0) return
   event.preventDefault()
   event.stopImmediatePropagation()
-  held.forEach(holdAgain)
+  held.forEach(hold)
 }
 
 if (page) {
   addEventListener("click", onPress, true)
   addEventListener("keydown", onPress, true)
-  addEventListener("focus", () => isTooSoon() && holdAgain(page))
+  // What lay below another window or the app lock is seen only now.
+  const onSight = () => isTooSoon() && awaitPause()
+  addEventListener("focus", onSight)
+  listen("vm:unlocked", onSight)
 }
