@@ -40,10 +40,10 @@ test("nor does a page that an address led to, until somebody has paused in it", 
     vi.advanceTimersByTime(900)
     await press()
   }
-  // Who has come to write isn't held up.
+  // Who has come to write isn't held up. What was written before doesn't go out.
   document.querySelector("textarea")!.focus()
-  await userEvent.keyboard("Да, да")
-  expect(document.querySelector("textarea")!.value).toBe("Да, да")
+  await userEvent.keyboard("{Enter}Да, да{Enter}")
+  expect(document.querySelector("textarea")!.value).toBe("Да, да\n")
 
   // The PIN pad stands before it, and takes presses; or another window does.
   document.body.classList.add("vm-locked")

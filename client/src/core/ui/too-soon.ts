@@ -10,6 +10,9 @@ const PAGE_PAUSE_MS = 1000
 const page = globalThis.document?.body
 const pauses = new WeakMap<Element, ReturnType<typeof setTimeout>>()
 
+/** The field that somebody has begun to write in meanwhile: there Enter is meant. */
+let written: EventTarget | null = null
+
 const isSeen = () => !isLocked() && (isNative || document.hasFocus())
 
 function hold(box: Element): void {
@@ -33,12 +36,17 @@ export function unasked(part: HTMLElement | null): void {
  * For what a stranger can bring about, such as an address that leads here: they may have somebody press quickly all the
  * while, or lay a small window over this one that closes under the first press.
  */
-export const awaitPause = () => hold(page)
+export function awaitPause(): void {
+  written = null
+  hold(page)
+}
 
 export const isTooSoon = () => page.hasAttribute(MARK)
 
 const isPress = ({ key, target }: KeyboardEvent) =>
-  key === "Enter" || key === "Escape" || (key === " " && !(target as Element).closest("input, textarea"))
+  key === "Escape" ||
+  (key === "Enter" && target !== written) ||
+  (key === " " && !(target as Element).closest("input, textarea"))
 
 function onPress(event: Event): void {
   // The iPhone's way back presses buttons by itself.
@@ -54,6 +62,7 @@ function onPress(event: Event): void {
 if (page) {
   addEventListener("click", onPress, true)
   addEventListener("keydown", onPress, true)
+  addEventListener("input", ({ target }) => (written = target), true)
   // What lay below another window or the app lock is seen only now.
   const onSight = () => isTooSoon() && awaitPause()
   addEventListener("focus", onSight)
