@@ -26,9 +26,14 @@ if (keepsItself) addEventListener("load", () => setTimeout(registerServiceWorker
 const viewport = window.visualViewport
 if (viewport) {
   // Zoomed in with two fingers, the viewport tells only the part that is seen: the app would shrink to it.
-  const follow = () => document.documentElement.style.setProperty("--vvh", `${viewport.height * viewport.scale}px`)
+  const follow = () => {
+    document.documentElement.style.setProperty("--vvh", `${viewport.height * viewport.scale}px`)
+    // An iPhone pushes the page up for its keyboard, although the app makes room for it. Only the casino's site scrolls.
+    if (!isCasinoSite && viewport.scale < 1.01 && viewport.pageTop > 0) scrollTo(0, 0)
+  }
   follow()
   viewport.addEventListener("resize", follow)
+  viewport.addEventListener("scroll", follow)
 }
 
 document.getElementById("boot-splash")?.remove()

@@ -75,6 +75,8 @@ function place(dialog: HTMLDialogElement) {
   const top = Math.max(0, Math.min(pressedAt - high / 2, innerHeight - high))
   dialog.style.top = `${top}px`
   dialog.style.height = `${high}px`
+  // Its first button would have the focus, and Safari frames it as if somebody had chosen it by the keyboard.
+  dialog.autofocus = true
   dialog.showModal()
 }
 

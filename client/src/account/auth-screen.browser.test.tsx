@@ -88,6 +88,18 @@ test("nothing but the person's word takes a new recovery code away", async () =>
   expect(localStorage.getItem("vm_ref")).toBeNull()
 })
 
+test("a page left at the recovery code leaves no device behind, and comes back to the sign-in", async () => {
+  const onAuth = vi.fn()
+  await render(<AuthScreen initialTab="register" onAuth={onAuth} />)
+  await fillForm()
+  await button("Создать аккаунт").click()
+  await expect.element(page.getByText("Сохраните код восстановления")).toBeVisible()
+  for (const type of ["pagehide", "pageshow"]) dispatchEvent(new PageTransitionEvent(type, { persisted: true }))
+  await button("Войти").last().click()
+  await expect.poll(() => onAuth).toHaveBeenCalledOnce()
+  expect((await api<SessionsReply>("/api/sessions")).sessions).toHaveLength(1)
+})
+
 test("an account whose answer was lost is there at the next press, with its recovery code", async () => {
   const onAuth = vi.fn()
   await render(<AuthScreen initialTab="register" onAuth={onAuth} />)

@@ -1,5 +1,5 @@
 import type { User } from "@contract/user.ts"
-import { useEffect, useState } from "react"
+import { useEffect, useEffectEvent, useState } from "react"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { endOnServer, startSession } from "../shared/session-guard.ts"
 import type { Entry } from "./sign-in.ts"
@@ -17,12 +17,20 @@ export function useEntry({ onAuth, onError }: Props) {
   const [newCode, setNewCode] = useState<Entry | null>(null)
   const isMounted = useMounted()
 
+  // Browsers keep a page for the way back, where its session is over: what is left is to sign in.
+  const comeBack = useEffectEvent(({ persisted }: PageTransitionEvent) => {
+    if (!persisted) return
+    setNewCode(null)
+    onError(new Error(""))
+  })
   useEffect(() => {
     if (!newCode) return
     // The session is there, but nothing of it is stored yet: left now, it would be a device that nobody has.
-    const end = ({ persisted }: PageTransitionEvent) => persisted || endOnServer(newCode.reply.refresh_token)
-    window.addEventListener("pagehide", end)
-    return () => window.removeEventListener("pagehide", end)
+    const end = () => endOnServer(newCode.reply.refresh_token)
+    const stop = new AbortController()
+    window.addEventListener("pagehide", end, stop)
+    window.addEventListener("pageshow", (event) => comeBack(event), stop)
+    return () => stop.abort()
   }, [newCode])
 
   const begin = async ({ reply, identity }: Entry) => {
