@@ -194,6 +194,13 @@ test("nobody is seen whose camera is off or whose app is away", async ({ caller,
   await expect.poll(() => isSeen(boris)).toBe(false)
   await comesToFront(true)
   await expect.poll(() => isSeen(boris)).toBe(true)
+  // It was on its way to a connection that had died, and is said again to the next one.
+  const isToldOf = () => boris.page.evaluate(() => window.calls.engine.getState().call?.peerVideo)
+  expect(await isToldOf()).toBe(true)
+  await lose(anna, "call:video")
+  await anna.page.evaluate(() => window.calls.engine.toggleCam())
+  await service.tell("drop-sockets", { user_id: boris.user.id })
+  await expect.poll(isToldOf).toBe(false)
   await boris.page.evaluate(() => window.calls.engine.hangup())
   await is("none", anna, boris)
 

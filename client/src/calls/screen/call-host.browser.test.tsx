@@ -1,4 +1,4 @@
-import type { CallInvite } from "@contract/calls.ts"
+import type { CallInvite, CallKind } from "@contract/calls.ts"
 import type { Chat } from "@contract/chat.ts"
 import type { User } from "@contract/user.ts"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
@@ -86,8 +86,8 @@ async function open() {
       Object.defineProperty(connection, "connectionState", { value: "connected" })
       connection.dispatchEvent(new Event("connectionstatechange"))
     },
-    isCalledBy(from_user: User) {
-      const invite: CallInvite = { from_user, chat_id: from_user.id, call_type: "audio", offer: { type: "offer", sdp } }
+    isCalledBy(from_user: User, call_type: CallKind = "audio") {
+      const invite: CallInvite = { from_user, chat_id: from_user.id, call_type, offer: { type: "offer", sdp } }
       hear("call:incoming", invite)
     },
   }
@@ -104,6 +104,18 @@ test("who waits is seen over the app lock too, and rings aloud once the call is 
   hear("call:hangup", { from_user: boris })
   await expect.element(page.getByText("Входящий звонок")).toBeVisible()
   expect(rings()).toBe(true)
+})
+
+test("a video call that comes in opens no camera in a tab that nobody sees", async () => {
+  const { isCalledBy } = await open()
+  getUserMedia.mockClear()
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true)
+  isCalledBy(vera, "video")
+  expect(rings()).toBe(true)
+  expect(getUserMedia).not.toHaveBeenCalled()
+  hidden.mockRestore()
+  document.dispatchEvent(new Event("visibilitychange"))
+  expect(getUserMedia).toHaveBeenCalledOnce()
 })
 
 test("who waits goes on waiting while the call takes in a third person, and answered ends it", async () => {
