@@ -1,6 +1,7 @@
 import type { AppDisguise, DisguisedAppLinkReply, DisguisedAppsReply } from "@contract/premium.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
+import { openOnArrival } from "@/core/links/link-safety.ts"
 import { api } from "@/core/net/api.ts"
 import { getBase } from "@/core/net/mirrors.ts"
 import { Icon, Row } from "@/core/ui/kit.ts"
@@ -24,7 +25,7 @@ export function DisguisedApps() {
   const { data } = useLoad(() => api<DisguisedAppsReply>("/api/vlm/premium/apk"), [])
   const [download] = useAction(async (skin: AppDisguise) => {
     const { url } = await api<DisguisedAppLinkReply>(`/api/vlm/premium/apk-link?skin=${skin}`)
-    window.open((getBase() ?? "") + url, "_blank", "noopener")
+    await openOnArrival((getBase() || location.origin) + url)
   })
   return (
     <>

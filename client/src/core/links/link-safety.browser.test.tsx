@@ -4,7 +4,7 @@ import { render } from "vitest-browser-react"
 import { copyToClipboard } from "../base/clipboard.ts"
 import { listen } from "../base/window-events.ts"
 import { ToastProvider } from "../ui/kit.ts"
-import { installLinkInterceptor, linkRisk } from "./link-safety.ts"
+import { installLinkInterceptor, linkRisk, openOnArrival } from "./link-safety.ts"
 
 const DIGITS = "адрес — одни цифры, без названия сайта"
 const LETTERS = "в адресе спрятаны похожие буквы другого алфавита"
@@ -122,6 +122,14 @@ describe("clicks", () => {
     await page.getByText("внутренняя").click({ modifiers: ["Shift"] })
     expect([handles.length, left.mock.calls.length, opened.mock.calls.length]).toEqual([1, 5, 0])
   })
+})
+
+test("where nothing opens without a press, a link that came after a wait gets one", async () => {
+  await render(<ToastProvider>{null}</ToastProvider>)
+  opened.mockClear()
+  void openOnArrival("https://shop.example/pay")
+  await page.getByRole("button", { name: "Открыть" }).click()
+  await expect.poll(() => opened.mock.calls).toHaveLength(2)
 })
 
 test("without a clipboard the text is copied by selecting it", async () => {

@@ -1,3 +1,4 @@
+import { isDesktop, isNative } from "../base/platform.ts"
 import { askConfirm } from "../ui/kit.ts"
 import { internalRoute, openInternal } from "./routes.ts"
 
@@ -70,6 +71,17 @@ export function linkRisk(link: string, label = link): string | null {
     return "адрес похож на известный сайт, но это не он"
   if (url.username || url.password) return "в адрес вставлены лишние данные — так подменяют сайт"
   return null
+}
+
+/** For a link that comes after a wait: Safari opens a window only within a press, so it asks for another one. */
+export async function openOnArrival(link: string): Promise<void> {
+  const open = () => void window.open(link, "_blank", "noopener")
+  // The shells hand it to the system's browser at any time.
+  if (isNative || isDesktop) return open()
+  // With "noopener" nobody would learn whether it was opened.
+  const page = window.open(link, "_blank")
+  if (page) page.opener = null
+  else if (await askConfirm({ title: "Открыть ссылку?", text: link, confirmLabel: "Открыть", isUnasked: true })) open()
 }
 
 /** Opens a link of somebody else's text in a new window; a risky one only after the person insists. */

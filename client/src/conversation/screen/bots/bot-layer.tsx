@@ -1,5 +1,6 @@
 import { useEffect } from "react"
 import { useStore } from "zustand"
+import { openOnArrival } from "@/core/links/link-safety.ts"
 import { safeBotUrl } from "@/core/links/links.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
 import { askConfirm, useToast } from "@/core/ui/kit.ts"
@@ -22,7 +23,7 @@ export function BotLayer() {
         // A refused alert opens nothing either.
         if (alert && !(await askConfirm({ text, confirmLabel: "Понятно", alert: !link, isUnasked: true }))) return
         if (!alert && text) toast(text, "info")
-        if (link) window.open(link, "_blank", "noopener")
+        if (link) await openOnArrival(link)
       }),
     [app, toast],
   )

@@ -4,6 +4,7 @@ import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
+import { openOnArrival } from "@/core/links/link-safety.ts"
 import { safeWebAppUrl } from "@/core/links/links.ts"
 import { api } from "@/core/net/api.ts"
 import { askConfirm, Icon, IconBtn, Layer, Modal, Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -139,11 +140,11 @@ function OpenWebApp({ bot, url, startParam, title = bot.name, onClose }: Props) 
         return void navigator.vibrate?.(eventData.type === "notification" ? [15, 30, 15] : 10)
       case "web_app_open_link": {
         const link = String(eventData.url)
-        if (/^https?:\/\//.test(link)) window.open(link, "_blank", "noopener")
+        if (/^https?:\/\//.test(link)) void openOnArrival(link)
         return
       }
       case "web_app_open_tg_link":
-        if (eventData.path_full) window.open(publicLink(String(eventData.path_full)), "_blank", "noopener")
+        if (eventData.path_full) void openOnArrival(publicLink(String(eventData.path_full)))
         return
       case "web_app_data_send":
         return void sendData(eventData.data)
