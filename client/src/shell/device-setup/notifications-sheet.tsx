@@ -4,6 +4,7 @@ import { isIOS } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { subscribeWebPush, webPushReached, webPushState } from "@/core/notifications/push.ts"
 import { Sheet, Spinner, useToast } from "@/core/ui/kit.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import css from "./device-setup.module.css"
 
 interface Props {
@@ -15,7 +16,7 @@ interface Props {
 export function NotificationsSheet({ open, onClose }: Props) {
   return (
     <Sheet open={open} onClose={onClose} title="Уведомления">
-      <div className={css.setup}>
+      <div ref={unasked} className={css.setup}>
         <Content onClose={onClose} />
       </div>
     </Sheet>

@@ -5,6 +5,7 @@ import { pictureUrl } from "@/core/media/pictures.ts"
 import { api, apiFetch, refreshSession } from "@/core/net/api.ts"
 import { getAccessToken } from "@/core/net/session.ts"
 import { askText, Sheet, Spinner, useToast, whenScreenFree } from "@/core/ui/kit.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import css from "./live.module.css"
 
 /** An identity check that the service has opened here, for its staff. `asked`: an object of its own each time. */
@@ -81,7 +82,7 @@ function KycReviewView({ v, busy, onDecide }: ViewProps) {
     ...(doc_face ? [{ file: doc_face.file, label: "документ у лица" }] : []),
   ]
   return (
-    <div className={css.steps}>
+    <div ref={unasked} className={css.steps}>
       {v.username && (
         <p>
           @{v.username} {v.display_name} · {isModel ? "модель" : "возраст"} · дата рождения в профиле:{" "}

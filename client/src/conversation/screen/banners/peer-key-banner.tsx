@@ -1,6 +1,7 @@
 import { memo, useEffect, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon } from "@/core/ui/kit.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import { acceptPeerKey, checkPeerKey } from "@/core/vault/peer-keys.ts"
 import { useChat } from "../../model/open-screen.ts"
 import css from "../header/bars.module.css"
@@ -32,7 +33,7 @@ export const PeerKeyBanner = memo(function PeerKeyBanner({ infoOpen, onOpen }: P
     setChanged(null)
   }
   return (
-    <div className={`${css.warning} ${css.amber}`} role="alert">
+    <div ref={unasked} className={`${css.warning} ${css.amber}`} role="alert">
       <Icon name="key" size={20} />
       <div>
         <b>Ключ шифрования {name || "собеседника"} изменился</b>

@@ -3,6 +3,7 @@ import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, useToast } from "@/core/ui/kit.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import { useChat, useMessageList, useOpenScreen } from "../../model/open-screen.ts"
 import { hasServerId } from "../../shared/message.ts"
 import css from "../header/bars.module.css"
@@ -71,7 +72,7 @@ function Warning({ peerId }: { peerId: number }) {
     setKnown(true)
   }
   return (
-    <div className={`${css.warning} ${css.red}`} role="alert">
+    <div ref={unasked} className={`${css.warning} ${css.red}`} role="alert">
       <Icon name="warn" size={20} />
       <div>
         <b>Похоже на мошенничество</b>

@@ -3,6 +3,7 @@ import { desktopBridge } from "@/core/base/platform.ts"
 import { writeKey } from "@/core/base/storage.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { Icon, Sheet } from "@/core/ui/kit.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import { downloadUpdate, mayInstall, openInstallSettings } from "./android-update.ts"
 import { applyWebUpdate } from "./browser-update.ts"
 import type { AndroidUpdate, DesktopUpdate, UpdateInfo, WebUpdate } from "./update-info.ts"
@@ -40,7 +41,7 @@ interface FrameProps {
 function Frame({ title, text, failed, percent, onClose, children }: FrameProps) {
   return (
     <Sheet open title={title} onClose={onClose}>
-      <div className={css.update}>
+      <div ref={unasked} className={css.update}>
         <span className={`sign ${css.icon}`}>
           <Icon name="download" size={30} />
         </span>
