@@ -80,10 +80,8 @@ export function MetaLine(props: MessageRowProps) {
           <span>{compactCount(views)}</span>
         </>
       )}
-      <span>
-        {msg.edited_at && "изм. "}
-        {formatTime(msg.created_at)}
-      </span>
+      {msg.edited_at && "изм. "}
+      {formatTime(msg.created_at)}
       {mine && (msg.pending || !isChannel) && sendMark(props)}
     </span>
   )
