@@ -66,10 +66,10 @@ export interface DealSummary {
 export interface EscrowDeal extends DealSummary, Requested {
   terms: string
   fee: number
-  reputation: { buyer: DealReputation; seller: DealReputation }
+  reputation?: { buyer: DealReputation; seller: DealReputation }
   checklist: { text: string; done: boolean }[]
-  /** Empty: paid at once. */
-  milestones: DealStage[]
+  /** None: paid at once. */
+  milestones?: DealStage[]
   /** What the finished stages have paid to the seller. */
   released_amount: number
   /** The seller has handed over a key, a password or the like. */

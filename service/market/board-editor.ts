@@ -103,15 +103,19 @@ export function boardEditor(app: Service) {
     listing: listingFor(app, listing.seller_id, listing),
   })
 
-  http.post("/api/board/listings", ({ user, body }) => {
-    const kind = KINDS.find((known) => known === body.kind)
-    if (!kind) throw badInput("Выберите тип выдачи")
-    const fields = fieldsOf(body, kind)
-    const stock = kind === "instant" ? null : stockIn(body.stock)
-    const id = state.nextId("board_listings")
-    const start = { seller_id: user.id, status: "draft" as const, photos: [], viewers: [] }
-    return reply(keepListing(app, { ...start, ...fields, id, stock }))
-  })
+  http.post(
+    "/api/board/listings",
+    ({ user, body }) => {
+      const kind = KINDS.find((known) => known === body.kind)
+      if (!kind) throw badInput("Выберите тип выдачи")
+      const fields = fieldsOf(body, kind)
+      const stock = kind === "instant" ? null : stockIn(body.stock)
+      const id = state.nextId("board_listings")
+      const start = { seller_id: user.id, status: "draft" as const, photos: [], viewers: [] }
+      return reply(keepListing(app, { ...start, ...fields, id, stock }))
+    },
+    { hasEnded: ({ listing }: BoardListingReply) => boardListings(app).get(listing.id)?.status === "removed" },
+  )
 
   http.patch(LISTING, (call) => {
     const listing = ownOpen(call)
@@ -124,7 +128,6 @@ export function boardEditor(app: Service) {
       const verdict = check(app, listing)
       // Sold out, a listing holds no place in the feed: to be published again it takes the usual way.
       if (verdict === "review") setStatus(app, listing, listing.status === "sold_out" ? "paused" : "review")
-      if (verdict === "active" && stockOf(app, listing) === 0) setStatus(app, listing, "sold_out")
     }
     return reply(keepListing(app, listing))
   })
@@ -178,7 +181,6 @@ export function boardEditor(app: Service) {
     const item = itemsOf(listing.id).find(({ id }) => id === Number(call.params.item))
     if (item && !isUnsold(item)) throw new Failure(409, "Этот товар уже продан", "SOLD")
     if (item) dropItem(app, item.id)
-    if (listing.status === "active" && stockOf(app, listing) === 0) setStatus(app, listing, "sold_out")
     keepListing(app, listing)
   })
 

@@ -7,7 +7,7 @@ import { checkPrice, coins } from "../people/balances.ts"
 import { receiverOf } from "../wallet/receivers.ts"
 import { placeOf } from "./board-catalog.ts"
 import { isAvailable, totalOf } from "./board-prices.ts"
-import { keepListing, setStatus } from "./board-publishing.ts"
+import { keepListing } from "./board-publishing.ts"
 import {
   type BoardListingRecord,
   type BoardOrderRecord,
@@ -17,7 +17,7 @@ import {
   goodsOf,
   handOut,
   isPast,
-  stockOf,
+  takeBack,
   unsoldOf,
   versionOf,
 } from "./board-records.ts"
@@ -43,7 +43,7 @@ interface Purchase extends Requested {
   version: unknown
 }
 
-/** The units leave the stock together with the money: nobody else gets them, whatever becomes of the deal. */
+/** The units leave the stock together with the money: nobody else gets them as long as the deal goes on. */
 export function buy(
   app: Service,
   buyer: UserRecord,
@@ -90,7 +90,6 @@ export function buy(
   boardOrders(app).put(order)
   handOut(app, items, order.id)
   if (kind !== "instant" && listing.stock !== null) listing.stock--
-  if (stockOf(app, listing) === 0) setStatus(app, listing, "sold_out")
   keepListing(app, listing)
 
   const next = {
@@ -102,9 +101,9 @@ export function buy(
   return order
 }
 
-/** Nothing was handed over: the seller still has it. */
-const isCalledOff = ({ status, arbiter_id, sealed }: DealRecord) =>
-  (status === "expired" || status === "refunded") && !arbiter_id && sealed === undefined
+/** The money is back, and the buyer has seen nothing of the goods. What was said about them before a dispute nobody knows. */
+const isCalledOff = ({ status, arbiter_id, sealed, secret_revealed_at }: DealRecord) =>
+  (status === "expired" || status === "refunded") && (sealed === undefined ? !arbiter_id : !secret_revealed_at)
 
 export function followOrders(app: Service) {
   for (const order of boardIndexes(app).running(true)) {
@@ -112,9 +111,9 @@ export function followOrders(app: Service) {
     if (isOver(deal)) {
       boardOrders(app).put({ ...order, open: false })
       const listing = boardListings(app).get(order.listing_id)!
-      if (!isCalledOff(deal) || listing.stock === null || listing.kind === "instant") continue
-      listing.stock++
-      if (listing.status === "sold_out") setStatus(app, listing, "active")
+      if (!isCalledOff(deal) || listing.status === "removed") continue
+      takeBack(app, order)
+      if (listing.kind !== "instant" && listing.stock !== null) listing.stock++
       keepListing(app, listing)
     } else if (order.late_at && isPast(app, order.late_at)) {
       boardOrders(app).put({ ...order, late_at: undefined })

@@ -25,8 +25,16 @@ const FOR_MODERATOR = /модератор/i
 const FORBIDDEN = /оружи/i
 const RULE = "На Доске продаются только цифровые товары: софт, аккаунты, серверы и хостинг"
 
+/** Without stock a listing is sold out. With new one it comes back, as long as its place in the feed costs nothing. */
+function followStock(app: Service, listing: BoardListingRecord) {
+  const isEmpty = stockOf(app, listing) === 0
+  if (listing.status === "active" && isEmpty) setStatus(app, listing, "sold_out")
+  if (listing.status === "sold_out" && !isEmpty) setStatus(app, listing, hasPlace(app, listing) ? "active" : "paused")
+}
+
 /** The seller's devices and the team load it again. */
 export function keepListing(app: Service, listing: BoardListingRecord): BoardListingRecord {
+  followStock(app, listing)
   boardListings(app).put(listing)
   const team = app.accounts.users.filter(({ staff }) => staff === true).map(({ id }) => id)
   app.sockets.sendTo([listing.seller_id, ...team], "board:listing", () => ({ id: listing.id }))
@@ -76,11 +84,12 @@ export function check(app: Service, listing: BoardListingRecord): "active" | "re
 
 const isLive = ({ status }: BoardListingRecord) => status === "active" || status === "review"
 
-const hasFreePlace = (app: Service, listing: BoardListingRecord) =>
+const hasPlace = (app: Service, listing: BoardListingRecord) =>
+  !isPast(app, listing.paid_until) ||
   boardIndexes(app)
     .listingsOf(listing.seller_id)
     .filter((other) => other.id !== listing.id && isLive(other) && isPast(app, other.paid_until)).length <
-  BOARD_FEES.free_listings
+    BOARD_FEES.free_listings
 
 /** `expected`: what the seller knows that a place beyond the free ones costs. */
 export function publish(app: Service, listing: BoardListingRecord, expected: unknown) {
@@ -93,7 +102,7 @@ export function publish(app: Service, listing: BoardListingRecord, expected: unk
     setStatus(app, listing, "sold_out")
     return void keepListing(app, listing)
   }
-  if (isPast(app, listing.paid_until) && !hasFreePlace(app, listing)) {
+  if (!hasPlace(app, listing)) {
     const sum = BOARD_FEES.listing_vlm_month * MILLION
     if (expected === undefined) {
       const amount = BOARD_FEES.listing_vlm_month
@@ -118,7 +127,7 @@ export function decide(app: Service, listing: BoardListingRecord, allowed: boole
     listing.approved = wordsOf(listing)
     listing.moderation_note = reason || undefined
     if (listing.status === "review") {
-      setStatus(app, listing, stockOf(app, listing) === 0 ? "sold_out" : "active")
+      setStatus(app, listing, "active")
       tellPerson(app, listing.seller_id, `Объявление «${listing.title}» проверено и опубликовано на Доске.`)
     }
   }
@@ -130,7 +139,7 @@ export function endPaidMonths(app: Service) {
   for (const listing of boardIndexes(app).listingsIn("active")) {
     if (!listing.paid_until || !isPast(app, listing.paid_until)) continue
     listing.paid_until = undefined
-    if (!hasFreePlace(app, listing)) {
+    if (!hasPlace(app, listing)) {
       setStatus(app, listing, "paused")
       const text = `Оплаченный месяц объявления «${listing.title}» закончился, оно приостановлено. Опубликовать его снова можно на Доске, во вкладке «Мои».`
       tellPerson(app, listing.seller_id, text)

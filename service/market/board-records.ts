@@ -141,9 +141,15 @@ export function addItems(app: Service, listingId: number, texts: string[]): numb
   return known.size - before
 }
 
-/** Takes so many units out of stock for good; the text is what the buyer gets. */
+/** Takes so many units out of stock; the text is what the buyer gets. */
 export function handOut(app: Service, items: ItemRecord[], orderId: number) {
   for (const item of items) itemsTable(app).put({ ...item, order_id: orderId })
+}
+export function takeBack(app: Service, { id, listing_id }: BoardOrderRecord) {
+  const items = boardIndexes(app)
+    .itemsOf(listing_id)
+    .filter(({ order_id }) => order_id === id)
+  for (const item of items) itemsTable(app).put({ ...item, order_id: undefined })
 }
 export const goodsOf = (app: Service, items: ItemRecord[]) =>
   items.map(({ sealed }) => openGoods(app, sealed)).join("\n")

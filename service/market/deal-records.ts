@@ -31,6 +31,8 @@ export interface DealRecord extends Requested {
   /** The goods, where they are a key or the like (`openGoods`). */
   sealed?: string
   secret_revealed_at?: ServerTime
+  /** The goods were there when the buyer paid: the time to look at them runs from then, whenever they are opened. */
+  instant?: boolean
   accept_deadline: ServerTime
   auto_release_at?: ServerTime
   dispute_note?: string

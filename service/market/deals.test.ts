@@ -70,7 +70,7 @@ test("what comes back are the same coins, with the fee", async () => {
 test("stages are paid one by one, and a dispute decides on the rest", async () => {
   const [buyer, seller] = [newcomer(), newcomer()]
   const deal = await agree(buyer, seller, STAGES)
-  expect(deal.milestones.map(({ title, amount }) => [title, amount])).toEqual([
+  expect(deal.milestones!.map(({ title, amount }) => [title, amount])).toEqual([
     ["Этап 1", 4],
     ["Этап 2", 6],
     ["Этап 3", 10],

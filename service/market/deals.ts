@@ -71,6 +71,7 @@ export function createDeal(app: Service, { notice = true, secret, ...deal }: New
   record.held = take(app, deal.buyer_id, { ...info, sum: deal.sum + deal.fee }).held
   if (secret) {
     handOver(app, record, secret)
+    record.instant = true
     record.auto_release_at = app.clock.stamp(RULES.escrow.secret_dispute_hours * HOUR)
   }
   keepDeal(app, record)
@@ -230,8 +231,10 @@ export function readSecret(app: Service, deal: DealRecord, role: DealRole): stri
   if (!deal.sealed || role === "seller" || !hasGoods(deal, role)) throw changed()
   if (role === "buyer" && !deal.secret_revealed_at) {
     deal.secret_revealed_at = app.clock.stamp()
-    // The time to look at it begins only now.
-    if (deal.status === "delivered") deal.auto_release_at = app.clock.stamp(RULES.escrow.secret_dispute_hours * HOUR)
+    // The time to look at what the seller has handed over begins only now.
+    if (deal.status === "delivered" && !deal.instant) {
+      deal.auto_release_at = app.clock.stamp(RULES.escrow.secret_dispute_hours * HOUR)
+    }
     keepDeal(app, deal)
   }
   return openGoods(app, deal.sealed)

@@ -20,7 +20,7 @@ export function AttachButton() {
   const onClose = () => setOpened(null)
   return (
     <>
-      <IconBtn name="attach" title="Вложение" onClick={() => setOpened("menu")} />
+      <IconBtn name="plus" title="Вложение" onClick={() => setOpened("menu")} />
       {opened === "menu" && <AttachMenu onOpen={setOpened} onClose={onClose} />}
       {peer && opened === "deal" && <DealCreateSheet open peer={peer} chatId={chatId} onClose={onClose} />}
       {(opened === "transfer" || opened === "gift" || opened === "giveaway") && (

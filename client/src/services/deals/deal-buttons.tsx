@@ -21,7 +21,7 @@ interface Step {
 }
 
 /** What leads the deal on, and what ends it. */
-function stepsOf({ role, status, milestones }: EscrowDeal): { forward?: Step; back?: Step } {
+function stepsOf({ role, status, milestones = [] }: EscrowDeal): { forward?: Step; back?: Step } {
   const isStaged = milestones.length > 0
   if (role === "seller") {
     if (status === "funded") {
@@ -36,7 +36,7 @@ function stepsOf({ role, status, milestones }: EscrowDeal): { forward?: Step; ba
   return { forward: { label: isStaged ? "Оплатить все этапы" : "Подтвердить получение", action: "release" } }
 }
 
-function waitsFor({ role, milestones }: EscrowDeal): string {
+function waitsFor({ role, milestones = [] }: EscrowDeal): string {
   if (role === "buyer") return "Продавец ещё не принял сделку"
   const isWorking = milestones.some(({ status }) => status === "pending")
   return isWorking ? "Отмечайте готовые этапы: покупатель оплатит каждый" : "Ждём, что ответит покупатель"

@@ -27,7 +27,7 @@ export const writtenGoods = (dealId: number) => typedGoods.get(dealId)?.trim() ?
 
 /** A key, a password or the like that the deal is about. */
 export function DealGoods({ deal, busy, act }: Props) {
-  const { id, role, status, milestones, has_secret, secret_revealed_at } = deal
+  const { id, role, status, milestones = [], has_secret, secret_revealed_at } = deal
   const canGive = !has_secret && milestones.length === 0 && (status === "funded" || status === "accepted")
   useEffect(() => {
     // The deal went on without them: nobody has to be asked before they are lost.
