@@ -4,17 +4,18 @@ import type {
   BoardListingReply,
   BoardMeta,
   CategoryField,
+  ListingPage,
   ListingRequest,
 } from "@contract/board.ts"
-import { useRef, useState } from "react"
+import { useState } from "react"
 import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
-import type { Load } from "@/core/hooks/use-load.ts"
+import { type Load, useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Row, Sheet, Toggle, Waiting } from "@/core/ui/kit.ts"
-import { isUnanswered, payOnce } from "@/wallet/shared/pay.ts"
+import { payOnce } from "@/wallet/shared/pay.ts"
 import css from "./board.module.css"
 import editorCss from "./editor.module.css"
 import { ListingFinish } from "./listing-finish.tsx"
@@ -31,13 +32,23 @@ interface Props {
 }
 
 const FINISH = 4
+const PATH = "/api/board/listings"
 
 /** A listing is written, saved as a draft, and then gets its stock and photos and is published. */
 export function BoardListingEditor({ meta, listing, onClose, onSaved }: Props) {
-  const [saved, setSaved] = useState(listing ?? null)
+  const [answered, setAnswered] = useState(listing)
+  const id = answered?.id
+  const { data, setData } = useLoad(
+    async (signal) => (id ? (await api<ListingPage>(`${PATH}/${id}`, { signal })).listing : undefined),
+    [id],
+    { on: ["board:listing"] },
+  )
+  /** It changes while it stands here: units are sold, or come into stock. */
+  const saved = data ?? answered
   const [step, setStep] = useState(listing ? 3 : 1)
   const keep = (next: BoardListing) => {
-    setSaved(next)
+    setAnswered(next)
+    setData(next)
     onSaved()
   }
   const title = listing ? "Изменить объявление" : `Новое объявление · шаг ${step} из ${FINISH}`
@@ -54,18 +65,7 @@ export function BoardListingEditor({ meta, listing, onClose, onSaved }: Props) {
           onClose={onClose}
         />
       ) : (
-        <Writing
-          key={saved?.id ?? "new"}
-          meta={meta.data}
-          saved={saved}
-          step={step}
-          setStep={setStep}
-          isNew={!listing}
-          onSaved={(next) => {
-            keep(next)
-            setStep(FINISH)
-          }}
-        />
+        <Writing meta={meta.data} old={listing} saved={saved} step={step} setStep={setStep} onSaved={keep} />
       )}
     </Sheet>
   )
@@ -73,44 +73,43 @@ export function BoardListingEditor({ meta, listing, onClose, onSaved }: Props) {
 
 interface WritingProps {
   meta: BoardMeta
-  saved: BoardListing | null
-  isNew: boolean
+  /** What the editor was opened with. */
+  old: BoardListing | undefined
+  saved: BoardListing | undefined
   step: number
   setStep: (step: number) => void
   onSaved: (listing: BoardListing) => void
 }
 
-function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
-  const once = useOneEffect()
-  /** What the last press asked for, and what it has made unheard. */
-  const tried = useRef<ListingRequest>(null)
-  const made = useRef<BoardListing>(null)
-  const [typed, change, drop] = useFormDraft<ListingForm>(`board_listing_${saved?.id ?? "new"}`)
+function Writing({ meta, old, saved, step, setStep, onSaved }: WritingProps) {
+  const [typed, change, drop] = useFormDraft<ListingForm>(`board_listing_${old?.id ?? "new"}`, saved !== undefined)
   const start = formOf(saved)
   const form = { ...start, ...typed }
   const top = meta.categories.find(({ children }) => children?.some(({ key }) => key === form.category))
   const child = top?.children?.find(({ key }) => key === form.category)
 
+  const once = useOneEffect()
+  /** The words of the first press go out until it is answered: others would make a second listing. */
+  const create = (words: ListingRequest) =>
+    once(
+      PATH,
+      async (_, first) => ({ first, ...(await payOnce<BoardListingReply>(PATH, first)) }),
+      async () => words,
+    )
+  const update = ({ id }: BoardListing, body: ListingRequest) =>
+    once([id, body], (idemKey) => api<BoardListingReply>(`${PATH}/${id}`, { method: "PATCH", body, idemKey }))
+
   const [save, busy] = useAction(async () => {
-    const hasStock = !saved || form.stock !== start.stock || form.unlimited !== start.unlimited
-    const path = "/api/board/listings"
-    const body = requestOf(form, hasStock)
-    const change = ({ id }: BoardListing) =>
-      once([id, body], (idemKey) => api<BoardListingReply>(`${path}/${id}`, { method: "PATCH", body, idemKey }))
-    // What is typed outlives the page: saved again after a lost answer, it must not make a second listing, and neither
-    // must other words that take the place of those.
-    const create = async (): Promise<BoardListingReply> => {
-      const first = tried.current && isUnanswered(path, tried.current) ? tried.current : body
-      tried.current = first
-      const reply = await payOnce<BoardListingReply>(path, first)
-      if (JSON.stringify(first) === JSON.stringify(body)) return reply
-      made.current = reply.listing
-      return change(reply.listing)
+    const isStockTyped = form.stock !== start.stock || form.unlimited !== start.unlimited
+    const words = requestOf(form, !saved || isStockTyped)
+    if (saved) onSaved((await update(saved, words)).listing)
+    else {
+      const { listing, first } = await create(words)
+      onSaved(listing)
+      if (first !== words) onSaved((await update(listing, words)).listing)
     }
-    const known = saved ?? made.current
-    const { listing } = await (known ? change(known) : create())
     drop(form)
-    onSaved(listing)
+    setStep(FINISH)
   })
 
   if (step === 1 || !top || !child) {
@@ -137,9 +136,9 @@ function Writing({ meta, saved, isNew, step, setStep, onSaved }: WritingProps) {
   }
   return (
     <form className={`${css.page} ${editorCss.step}`} inert={busy} onSubmit={inPage(() => void save())}>
-      <ListingTerms form={form} change={change} fees={meta.fees} isSaved={saved !== null} />
+      <ListingTerms form={form} change={change} fees={meta.fees} isSaved={saved !== undefined} />
       <div className={editorCss.buttons}>
-        {isNew && (
+        {!old && (
           <button type="button" className="btn" onClick={() => setStep(2)}>
             Назад
           </button>

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { canSave, formOf, itemsIn, type ListingForm, requestOf, withoutItems } from "./listing-form.ts"
 
-const form = (more: Partial<ListingForm>): ListingForm => ({ ...formOf(null), title: "Ключ", price: "5", ...more })
+const form = (more: Partial<ListingForm>): ListingForm => ({ ...formOf(), title: "Ключ", price: "5", ...more })
 
 test.each<[Partial<ListingForm>, boolean]>([
   [{ title: " Ёж " }, false],

@@ -28,7 +28,7 @@ const START: ListingForm = {
   hours: "24",
 }
 
-export const formOf = (listing: BoardListing | null): ListingForm =>
+export const formOf = (listing?: BoardListing): ListingForm =>
   listing
     ? {
         category: listing.category,
