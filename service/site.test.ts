@@ -56,6 +56,8 @@ test("addresses of the client get its page, missing files stay missing", async (
     if (!path.includes("..")) expect(answer.status, path).toBe(404)
   }
   expect((await get("/download/vellomirk.apk", "HEAD")).status).toBe(404)
+  const page = await get("/download/vellomirk.apk", "GET", { accept: "text/html,*/*;q=0.8" })
+  expect(page).toMatchObject({ status: 404, type: expect.stringMatching("text/html") })
   // Test routes exist for tests only.
   expect((await get("/test/clock", "POST")).status).toBe(404)
 })

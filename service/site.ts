@@ -18,6 +18,20 @@ const COMPRESS = {
   gzip: promisify(gzip),
 }
 
+/** For whoever has followed a link: programs get the error as JSON. */
+const MISSING = `<!doctype html>
+<html lang="ru">
+  <meta charset="utf-8" />
+  <meta name="viewport" content="width=device-width, initial-scale=1" />
+  <title>Файл ещё не выложен — Vellomirk</title>
+  <link rel="stylesheet" href="/page.css" />
+  <a class="home" href="/get/"><img src="/icons/logo.svg" width="28" height="28" alt="" />Vellomirk</a>
+  <main>
+    <h1>Файл ещё не выложен</h1>
+    <p>Загляните позже.</p>
+  </main>
+</html>`
+
 /** For all services of this process: tests run many of them. */
 const compressed = new Map<string, Promise<Buffer>>()
 
@@ -62,7 +76,7 @@ export function site({ http, options }: Service) {
       (await find(join(place, "index.html"))) ??
       // Addresses inside the client; a missing file must stay missing.
       (/\.\w+$|^\/(assets|download)\//.test(path) ? null : await find(join(root, "index.html")))
-    if (!file) return next()
+    if (!file) return /text\/html/.test(context.req.header("accept") ?? "") ? context.html(MISSING, 404) : next()
 
     const type = getMimeType(file.path, TYPES) ?? getMimeType(file.path) ?? "application/octet-stream"
     const headers = new Headers({

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react"
+import { sleep } from "@/core/base/async.ts"
 import { plainName } from "@/core/base/format.ts"
 import { screenKey } from "@/core/base/screen-key.ts"
 import { getBase, reprobeBases } from "@/core/net/mirrors.ts"
@@ -18,15 +19,21 @@ export const apkUrl = () => getBase() + APK_DOWNLOAD_PATH
 export const apkReferralUrl = (base: string, inviter: string) =>
   `${base}/api/ref/apk/${encodeURIComponent(plainName(inviter).toLowerCase())}?s=${encodeURIComponent(screenKey())}`
 
-/** Undefined while it is being asked. */
+const RETRY_MS = 3000
+
+/** Undefined while it is being asked: a lost request tells nothing, and is made again. */
 export function useAvailable(path: string): boolean | undefined {
   const [available, setAvailable] = useState<boolean>()
   useEffect(() => {
-    const request = new AbortController()
-    fetch(getBase() + path, { method: "HEAD", signal: request.signal })
-      .then((response) => setAvailable(response.ok))
-      .catch(() => request.signal.aborted || setAvailable(false))
-    return () => request.abort()
+    const stop = new AbortController()
+    const { signal } = stop
+    const ask = (): Promise<void> =>
+      fetch(getBase() + path, { method: "HEAD", signal }).then(
+        ({ ok }) => setAvailable(ok),
+        () => sleep(RETRY_MS, signal).then(ask),
+      )
+    ask().catch(() => {})
+    return () => stop.abort()
   }, [path])
   return available
 }
