@@ -17,8 +17,8 @@ import { isUnanswered, lookAgain, payOnce } from "./shared/pay.ts"
 import { PayForm } from "./shared/pay-form.tsx"
 import { SumField } from "./shared/sum-field.tsx"
 import { Unanswered } from "./shared/unanswered.tsx"
+import { usePaymentDraft } from "./shared/use-payment-draft.ts"
 import { useWallet } from "./shared/use-wallet.ts"
-import { usePaymentDraft } from "./use-payment-draft.ts"
 
 const PATH = "/api/gifts/send"
 const CAPTION_MAX = 300

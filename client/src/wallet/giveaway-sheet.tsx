@@ -8,8 +8,8 @@ import { isGiveawayAwaited, startGiveaway } from "./shared/giveaways.ts"
 import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, millionths, readSum } from "./shared/money.ts"
 import { PayForm } from "./shared/pay-form.tsx"
 import { SumField } from "./shared/sum-field.tsx"
+import { usePaymentDraft } from "./shared/use-payment-draft.ts"
 import { useWallet } from "./shared/use-wallet.ts"
-import { usePaymentDraft } from "./use-payment-draft.ts"
 import css from "./wallet.module.css"
 
 const MODES = [

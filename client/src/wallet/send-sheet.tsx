@@ -12,9 +12,9 @@ import { COIN, cutSum, fmtCoin, fmtVlm, lackingOf, readSum } from "./shared/mone
 import { isUnanswered, payOnce } from "./shared/pay.ts"
 import { SumField } from "./shared/sum-field.tsx"
 import { Unanswered } from "./shared/unanswered.tsx"
+import { usePaymentDraft } from "./shared/use-payment-draft.ts"
 import { useRecipient } from "./shared/use-recipient.ts"
 import { useWallet } from "./shared/use-wallet.ts"
-import { usePaymentDraft } from "./use-payment-draft.ts"
 import css from "./wallet.module.css"
 
 export interface SentTransfer extends TransferReply {

@@ -1,6 +1,5 @@
 import type { BoardFees, BoardSeller } from "@contract/board.ts"
 import { useState } from "react"
-import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { SITE_ORIGIN } from "@/core/base/config.ts"
 import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -8,6 +7,7 @@ import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
 import { lookAgain, payOnce } from "@/wallet/shared/pay.ts"
 import { PayForm } from "@/wallet/shared/pay-form.tsx"
 import { Unanswered } from "@/wallet/shared/unanswered.tsx"
+import { usePaymentDraft } from "@/wallet/shared/use-payment-draft.ts"
 import css from "./board.module.css"
 import { paying } from "./paying.ts"
 
@@ -52,31 +52,29 @@ interface FormProps {
 
 function ShopForm({ seller, price, onClose, onChanged }: FormProps) {
   const toast = useToast()
-  const [typed, change, drop] = useFormDraft<{ title: string; about: string }>("board_shop")
-  const { title, about } = { title: seller.shop?.title ?? "", about: seller.shop?.about ?? "", ...typed }
-  const [pay, busy] = useAction(async () => {
+  const { shop } = seller
+  const { typed, type, pay } = usePaymentDraft<{ title: string; about: string }>("board_shop", Boolean(shop))
+  const { title = shop?.title ?? "", about = shop?.about ?? "" } = typed
+  const [send, busy] = useAction(async () => {
     const agreed = { title: title.trim() || undefined, about: about.trim(), expected_price: price }
     // Without the words: whoever changes them after a lost answer still pays once.
-    const { earlier } = await paying(payOnce(PATH, {}, agreed)).catch(lookAgain(onChanged))
+    const { earlier } = await pay(() => paying(payOnce(PATH, {}, agreed)).catch(lookAgain(onChanged)))
     if (earlier) {
-      // The new words stay in the form.
+      type(typed)
       toast("Магазин уже оплачен — с прежним названием и текстом", "info", 6000)
-    } else {
-      toast("Магазин активен", "success")
-      drop({ title, about })
-    }
+    } else toast("Магазин активен", "success")
     onClose()
     onChanged()
   })
   return (
-    <PayForm className={css.page} inert={busy} onSubmit={pay}>
+    <PayForm className={css.page} inert={busy} onSubmit={send}>
       <Field label="Название">
         <input
           className="input"
           maxLength={60}
           placeholder={seller.display_name}
           value={title}
-          onChange={({ target }) => change({ title: target.value })}
+          onChange={({ target }) => type({ title: target.value })}
         />
       </Field>
       <Field label="О магазине">
@@ -85,7 +83,7 @@ function ShopForm({ seller, price, onClose, onChanged }: FormProps) {
           rows={3}
           maxLength={600}
           value={about}
-          onChange={({ target }) => change({ about: target.value })}
+          onChange={({ target }) => type({ about: target.value })}
         />
       </Field>
       {!busy && <Unanswered path={PATH} body={{}} />}

@@ -4,7 +4,7 @@ import { sleep } from "@/core/base/async.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { readSum } from "../shared/money.ts"
-import { usePaymentDraft } from "../use-payment-draft.ts"
+import { usePaymentDraft } from "../shared/use-payment-draft.ts"
 
 export type Unit = "rub" | "vlm"
 

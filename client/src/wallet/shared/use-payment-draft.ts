@@ -7,9 +7,9 @@ const KEEP_MS = 60 * 60_000
  * What was typed for a payment, over a closed sheet and a closed page. After an hour the form opens empty: an old sum, or
  * words for somebody else, could go out unseen.
  */
-export function usePaymentDraft<T extends object>(name: string) {
+export function usePaymentDraft<T extends object>(name: string, untilClosed?: boolean) {
   type Kept = Partial<T & { at: number }>
-  const [kept, change, drop] = useFormDraft<T & { at: number }>(name)
+  const [kept, change, drop] = useFormDraft<T & { at: number }>(name, untilClosed)
   const [openedAt] = useState(Date.now)
   const [onTheWay, setOnTheWay] = useState<Kept | null>(null)
   const isOld = (kept.at ?? 0) < openedAt - KEEP_MS
