@@ -193,7 +193,11 @@ export function boardEditor(app: Service) {
       listing.photos = [...listing.photos, fileUrl(keepFile(state, bytes))]
       return reply(keepListing(app, listing))
     },
-    { limit: photoForm(PHOTO_MB) },
+    {
+      limit: photoForm(PHOTO_MB),
+      hasEnded: ({ listing: { id, photos } }: BoardListingReply) =>
+        boardListings(app).get(id)?.photos.includes(photos.at(-1)!) === false,
+    },
   )
   http.delete(`${LISTING}/photo`, (call) => {
     const listing = ownOpen(call)

@@ -3,7 +3,7 @@ import { DAY, serverTime } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
 import { type Service, shared } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
-import { type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
+import { coins, type Held, MILLION, refund, spendHeld, take } from "../people/balances.ts"
 import { placeOf } from "./board-catalog.ts"
 import { type BoardListingRecord, boardListings } from "./board-records.ts"
 
@@ -67,7 +67,7 @@ export function pin(app: Service, listing: BoardListingRecord, bid: number, days
   const pins = pinsIn(app)(parent)
   if (!Number.isInteger(days) || days < 1 || days > MOST_DAYS) throw badInput(`Закрепить можно на 1–${MOST_DAYS} дней`)
   if (!(bid >= leastBid(pins))) {
-    throw new Failure(409, `Ставка — от ${leastBid(pins) / MILLION} USDT VLM в день`, "BID_TOO_LOW")
+    throw new Failure(409, `Ставка — от ${coins(leastBid(pins))} в день`, "BID_TOO_LOW")
   }
   const note = `Закрепление «${listing.title}»`
   const { held } = take(app, listing.seller_id, { sum: bid * days, type: "charge", note })

@@ -1,4 +1,5 @@
-import type { PinAuction } from "../../contract/board.ts"
+import type { BoardListingReply, PinAuction } from "../../contract/board.ts"
+import type { Outcome } from "../base/answers.ts"
 import { DAY } from "../base/clock.ts"
 import { Failure, notFound } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
@@ -7,7 +8,7 @@ import type { Service } from "../base/service.ts"
 import { checkPrice, MILLION, readAmount, take } from "../people/balances.ts"
 import { BOARD_FEES, isTop } from "./board-catalog.ts"
 import { LISTING } from "./board-editor.ts"
-import { auctionIn, endOverduePins, pin } from "./board-pins.ts"
+import { auctionIn, endOverduePins, pin, pinsTable } from "./board-pins.ts"
 import { endPaidMonths, keepListing, MONTH } from "./board-publishing.ts"
 import { type BoardListingRecord, boardListings, keepSeller, sellerOf } from "./board-records.ts"
 import { listingFor, sellerFor } from "./board-views.ts"
@@ -21,14 +22,16 @@ export function boardPromotion(app: Service) {
     take(app, user.id, { sum: price * MILLION, type: "charge", note })
   }
 
-  const promote = (suffix: string, run: (listing: BoardListingRecord, call: Call) => void) =>
-    http.post(`${LISTING}/${suffix}`, (call) => {
+  const promote = (suffix: string, run: (listing: BoardListingRecord, call: Call) => void, outcome?: Outcome) => {
+    const answer = (call: Call): BoardListingReply => {
       const listing = boardListings(app).get(Number(call.params.id))
       if (listing?.seller_id !== call.user.id) throw notFound("Объявление не найдено")
       if (listing.status !== "active") throw new Failure(409, "Объявление сейчас не опубликовано", "NOT_ACTIVE")
       run(listing, call)
       return { listing: listingFor(app, call.user.id, keepListing(app, listing)) }
-    })
+    }
+    http.post(`${LISTING}/${suffix}`, answer, outcome)
+  }
   promote("bump", (listing, call) => {
     charge(call, BOARD_FEES.bump_vlm, `Поднятие «${listing.title}»`)
     listing.bumped_until = app.clock.stamp(DAY)
@@ -37,7 +40,10 @@ export function boardPromotion(app: Service) {
     charge(call, BOARD_FEES.highlight_vlm, `Выделение «${listing.title}»`)
     listing.highlighted_until = clock.longer(listing.highlighted_until, 7 * DAY)
   })
-  promote("pin", (listing, { body }) => pin(app, listing, readAmount(body.bid_day), Number(body.days)))
+  promote("pin", (listing, { body }) => pin(app, listing, readAmount(body.bid_day), Number(body.days)), {
+    // Somebody has bid more since.
+    hasEnded: ({ listing }: BoardListingReply) => !pinsTable(app).get(listing.id),
+  })
 
   http.get("/api/board/pins/:parent", ({ params }): PinAuction => {
     if (!isTop(params.parent!)) throw notFound("Такой категории нет")

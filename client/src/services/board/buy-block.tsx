@@ -36,9 +36,10 @@ export function BuyBlock({ listing, quote, reload, onBought }: Props) {
 
   const [buy, busy] = useAction(async ({ qty, ...agreed }: BoardBuyRequest) => {
     try {
-      const { order } = await payOnce<BoardOrderReply>(path, { qty }, agreed)
+      const { order, earlier } = await payOnce<BoardOrderReply>(path, { qty }, agreed)
       const isThere = order.status === "delivered"
-      toast(isThere ? "Оплачено — товар в карточке сделки" : "Оплачено — USDT VLM у гаранта", "success")
+      if (earlier) toast("Уже оплачено — по прежнему объявлению. Проверьте сделку", "info", 6000)
+      else toast(isThere ? "Оплачено — товар в карточке сделки" : "Оплачено — USDT VLM у гаранта", "success")
       setQty(1)
       onBought(order.escrow_id)
     } catch (failure) {

@@ -65,6 +65,8 @@ export function ListingStock({ listingId, typed: { text, type, add: addTyped } }
   })
   const [remove, removing] = useAction(async (id: number) => {
     await api(`${path}/${id}`, { method: "DELETE" })
+    // Written down once more, it is meant to come back.
+    once = oneEffect()
     setData((old) => ({ secrets: old?.secrets.filter((item) => item.id !== id) ?? [] }))
   })
   return (
