@@ -29,7 +29,8 @@ test("what is seen goes first, pictures before videos, and what is far away leav
   want("far 3")
   want("video far")
   await tick()
-  expect(begun.splice(0)).toEqual(["far 3"])
+  expect(begun).toEqual([])
+  await vi.waitFor(() => expect(begun.splice(0)).toEqual(["far 3"]))
 
   want("video near", 350)
   want("above", -500)

@@ -11,6 +11,8 @@ interface Turn {
 const AT_ONCE = 2
 /** The other place stays free for pictures that come into sight. */
 const AT_ONCE_UNSEEN = 1
+/** All seem far away until the browser has told what is near. */
+const FAR_PAUSE_MS = 300
 
 let running = 0
 let near: Turn[] = []
@@ -61,7 +63,8 @@ export async function takeTurn<T>(turn: Omit<Turn, "begin">, job: () => Promise<
     line.push({ ...turn, begin })
     turn.signal.addEventListener("abort", () => giveUp(turn.signal.reason), { once: true })
     // Of many that are drawn together all are in line before the first one begins.
-    queueMicrotask(beginNext)
+    if (turn.near) queueMicrotask(beginNext)
+    else setTimeout(beginNext, FAR_PAUSE_MS)
   })
   try {
     return await job()

@@ -44,12 +44,9 @@ export function watchNear(element: Element, box: Element | null, margin: number,
   }
 }
 
-/**
- * Whether the element is within the margin (px) of what is seen of the list around it; undefined until that is known.
- * `box`: the selector of that list.
- */
-export function useNearby(ref: RefObject<Element | null>, margin: number, box: string): boolean | undefined {
-  const [near, setNear] = useState<boolean>()
+/** Whether the element is within the margin (px) of what is seen of the list around it. `box`: the selector of that list. */
+export function useNearby(ref: RefObject<Element | null>, margin: number, box: string): boolean {
+  const [near, setNear] = useState(false)
   useEffect(() => {
     const element = ref.current
     return element ? watchNear(element, element.closest(box), margin, setNear) : undefined

@@ -28,7 +28,7 @@ export function MediaTile({ message, chatKey, onResolved, onOpen }: Props) {
   const [isWanted, setWanted] = useState(false)
   /** The tile was pressed: the picture opens as soon as it is there. */
   const [isWaiting, setWaiting] = useState(false)
-  const isEnabled = isWanted || (isNear === true && !isVideo)
+  const isEnabled = isWanted || (isNear && !isVideo)
   // Who presses waits for it: it goes before what is only seen.
   const { url, err } = useMessageMedia(message, chatKey, attempt, isEnabled, isVideo ? undefined : frame)
 

@@ -10,10 +10,10 @@ import { useKeptMedia, useMessageMedia } from "../../shared/use-message-media.ts
 const NEAR_PX = 600
 
 /** Whether the media of a message in the list may be opened now: a long chat would fill the memory with all of its own. */
-const useNearViewport = (frame: RefObject<Element | null>) => useNearby(frame, NEAR_PX, ".messages")
+const useNearViewport = (frame: RefObject<Element | null>): boolean => useNearby(frame, NEAR_PX, ".messages")
 
 /** The server keeps a file only for a while: what is drawn is fetched in time, also when nobody scrolls there. */
-function useFetchedLater(message: MediaMessage, chatKey: ChatKey | null, isNear: boolean | undefined): void {
+function useFetchedLater(message: MediaMessage, chatKey: ChatKey | null, isNear: boolean): void {
   const { id, localBlob } = message
   const isOnServer = hasServerId(message) && !localBlob
   const current = useRef(message)
@@ -21,8 +21,8 @@ function useFetchedLater(message: MediaMessage, chatKey: ChatKey | null, isNear:
   const done = useRef<unknown>(null)
 
   useEffect(() => {
-    // Near the window it has a turn of its own, which it loses when it is flung past. What is far away waits for those.
-    if (!isOnServer || isNear !== false || done.current === id) return
+    // Near the window it has a turn of its own, which it loses when it is flung past.
+    if (!isOnServer || isNear || done.current === id) return
     const stop = new AbortController()
     const { payload } = current.current
     const fetchIt = async () => {
@@ -53,5 +53,5 @@ export function useDrawnMedia(message: MediaMessage, chatKey: ChatKey | null, st
 /** The same for a video that shows nothing but its poster until it is pressed. */
 export function useDrawnVideo(message: MediaMessage, chatKey: ChatKey | null) {
   const { frame, isNear, attempt, retry } = useFrame(message, chatKey)
-  return { frame, retry, ...useKeptMedia(message, chatKey, attempt, isNear === true, frame) }
+  return { frame, retry, ...useKeptMedia(message, chatKey, attempt, isNear, frame) }
 }
