@@ -78,7 +78,7 @@ test("a call of two takes in a third; everybody sees everybody, also after a los
   await hasSaid(boris, "Звонок завершён — все вышли")
 })
 
-test("whose room is blurred stays so with another camera, and when the other side brings in a third", async ({
+test("whose room is blurred stays so with another camera, and with the same one when the other side brings in a third", async ({
   person,
   service,
 }) => {
@@ -104,7 +104,7 @@ test("whose room is blurred stays so with another camera, and when the other sid
   await button(boris, "Добавить в звонок").click()
   await boris.locator(".row", { hasText: "Вера" }).getByRole("button", { name: "Позвать" }).click()
   await expect(anna.getByText(/вызов: Вера/)).toBeVisible()
-  await anna.waitForFunction(isBlurred, "fake_device", LIMIT)
+  await anna.waitForFunction(isBlurred, "fake_device_1", LIMIT)
 })
 
 test("a voice room rings nobody; hands go up, and an administrator keeps order", async ({ person, service }) => {

@@ -153,12 +153,14 @@ const SIZE = { width: { ideal: 1280 }, height: { ideal: 720 } }
 const getMedia = (constraints: MediaStreamConstraints) => navigator.mediaDevices.getUserMedia(constraints)
 
 /**
- * The camera with this id, else the one at the front. Some phones refuse the size: in the iPhone's shell the facing alone
- * is asked for then.
+ * The camera with this id, while it is there, else the one at the front. Some phones refuse the size: in the iPhone's
+ * shell the facing alone is asked for then.
  */
 async function openFront(audio: MediaTrackConstraints | false, deviceId?: string): Promise<MediaStream> {
+  // As a mere wish it would count less than the size.
+  const same = deviceId && getMedia({ audio, video: { deviceId: { exact: deviceId }, ...SIZE } }).catch(() => null)
   try {
-    return await getMedia({ audio, video: { ...(deviceId ? { deviceId } : { facingMode: "user" }), ...SIZE } })
+    return (await same) || (await getMedia({ audio, video: { facingMode: "user", ...SIZE } }))
   } catch (error) {
     if (!hasIosCallAudio() || isPermissionError(error)) throw error
     return getMedia({ audio, video: { facingMode: "user" } })

@@ -110,7 +110,7 @@ test("a camera that is switched off films no more, and comes back as the same on
   await capture.toggleCam()
   expect(getUserMedia).toHaveBeenLastCalledWith({
     audio: false,
-    video: expect.objectContaining({ deviceId: "back" }),
+    video: expect.objectContaining({ deviceId: { exact: "back" } }),
   })
   expect(now.video?.readyState).toBe("live")
   capture.close()
