@@ -7,6 +7,7 @@ import { findChromium } from "../scripts/chromium.mjs"
 import { fillSignIn } from "../tests/harness/page.ts"
 import { measureLongChat, measureMessage, measureOpening } from "./chat.ts"
 import { type Figure, tableOf } from "./figures.ts"
+import { measureGames } from "./games.ts"
 import { FILE_MB, measureParts, measureUpload } from "./parts.ts"
 import { measurePictures } from "./pictures.ts"
 import { buildSite } from "./site.ts"
@@ -16,6 +17,7 @@ import { makeWorld, type World } from "./world.ts"
 const MEASURES = {
   sizes: measureSizes,
   start: measureStart,
+  games: measureGames,
   opening: measureOpening,
   parts: measureParts,
   long: measureLongChat,
