@@ -12,9 +12,12 @@ export async function copyToClipboard(value: unknown): Promise<boolean> {
 
 /** For what a press has only asked for: Safari copies nothing that is given to it after a wait, but waits itself. */
 export async function copyOnArrival(coming: Promise<string>): Promise<boolean> {
+  const type = "text/plain"
+  const blob = coming.then((text) => new Blob([text], { type }))
+  // A browser that refuses at once never looks at it, and its failure would be nobody's.
+  blob.catch(() => {})
   try {
-    const type = "text/plain"
-    await navigator.clipboard.write([new ClipboardItem({ [type]: coming.then((text) => new Blob([text], { type })) })])
+    await navigator.clipboard.write([new ClipboardItem({ [type]: blob })])
     return true
   } catch {
     return coming.then(copyToClipboard, () => false)
