@@ -20,15 +20,13 @@ async function fetchAll(files: string[]): Promise<void> {
 /** Every `import()` of the built client goes this way, with the files that it needs. */
 export const askAgain =
   (load: Load): Load =>
-  async (begin, files = []) => {
-    try {
-      if (asksOnce) await fetchAll(files)
-      return await load(begin, files)
-    } catch {
+  (begin, files = []) => {
+    const first = asksOnce ? fetchAll(files).then(() => load(begin, files)) : load(begin, files)
+    return first.catch(async () => {
       // One lost request is no reason to trouble anybody.
       await sleep(AGAIN_MS)
       // Safari takes a preload that got lost for the module itself, until another kind of request has brought it.
       await fetchAll(files)
       return load(begin, files)
-    }
+    })
   }
