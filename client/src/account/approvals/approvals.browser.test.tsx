@@ -1,5 +1,5 @@
 import type { AuthReply, LoginApprovalRequest, PendingLogin } from "@contract/auth.ts"
-import { afterEach, expect, test, vi } from "vitest"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { render } from "vitest-browser-react"
 import { createStore } from "zustand/vanilla"
@@ -10,12 +10,14 @@ import { getBase } from "@/core/net/mirrors.ts"
 import { saveSession } from "@/core/net/session.ts"
 import { AppContext } from "@/core/session/use-app.ts"
 import { ToastProvider } from "@/core/ui/kit.ts"
+import { isTooSoon } from "@/core/ui/too-soon.ts"
 import { newPerson } from "../../../../tests/harness/people.ts"
 import { LoginApprovals } from "./login-approvals.tsx"
 import { PasswordConfirmHost } from "./password-confirm-host.tsx"
 
 const { tokens, user, login, password } = await newPerson(getBase())
 saveSession(tokens)
+beforeEach(() => void vi.spyOn(document, "hasFocus").mockReturnValue(true))
 afterEach(() => void vi.useRealTimers())
 
 const handlers = new Map<string, (payload: unknown) => void>()
@@ -50,6 +52,11 @@ const request = (more: Partial<LoginApprovalRequest>): LoginApprovalRequest => (
 })
 const heading = (name: string) => page.getByRole("heading", { name })
 const button = (name: string) => page.getByRole("button", { name })
+/** As a person does who has read what appeared. */
+async function press(name: string) {
+  await expect.poll(isTooSoon).toBe(false)
+  await button(name).click()
+}
 
 test("a press that was meant for something else lets nobody in, and leaves the question", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
@@ -57,10 +64,10 @@ test("a press that was meant for something else lets nobody in, and leaves the q
   for (const id of ["first", "second"]) {
     emit("login:pending", request({ id, device: id }))
     await expect.element(page.getByText(id)).toBeVisible()
-    await expect.element(button("Разрешить вход")).toBeDisabled()
+    await button("Разрешить вход").click({ force: true })
     await userEvent.keyboard("{Escape}")
     await vi.advanceTimersByTimeAsync(1000)
-    await expect.element(button("Разрешить вход")).toBeEnabled()
+    await expect.element(page.getByText(id)).toBeVisible()
     emit("login:decided", { id })
   }
 })
@@ -77,7 +84,7 @@ test("a waiting sign-in is asked about once, whichever way it comes, and not aft
   emit("login:pending", request({ id: first.login_id, device: "Первый", trust: true }))
   await expect.element(page.getByText("Если разрешите, устройство станет доверенным")).toBeVisible()
 
-  await button("Разрешить вход").click()
+  await press("Разрешить вход")
   await expect.element(page.getByText("Второй")).toBeVisible()
   const answer = await api<AuthReply>(`/api/auth/login/pending/${first.login_id}/poll`, {
     method: "POST",
@@ -93,7 +100,7 @@ test("a waiting sign-in is asked about once, whichever way it comes, and not aft
   const third = await enter("Третий")
   raise("vm:socket-connect")
   await expect.element(page.getByText("Третий")).toBeVisible()
-  await button("Отклонить").click()
+  await press("Отклонить")
   await expect.element(heading("Кто-то входит в ваш аккаунт")).not.toBeInTheDocument()
   const body = { secret: third.secret }
   const path = `/api/auth/login/pending/${third.login_id}/poll`
@@ -124,7 +131,7 @@ test("a request that needs the password goes on with it, and none waits for ever
   const second = ask()
   expect(await first).toBe("PASSWORD_CANCELLED")
 
-  await button("Подтвердить").click()
+  await press("Подтвердить")
   await field.fill(password)
   await userEvent.keyboard("{Enter}")
   expect(await second).toMatchObject({ on: false })

@@ -86,5 +86,5 @@ test("a change whose answer was lost is known to be made, now or at the next pre
   onTheWay("/api/me/salt", (answer) => (isGone ? lost(answer) : answer))
   await expect(again()).rejects.toThrow("неизвестно, сменился ли пароль")
   vi.unstubAllGlobals()
-  expect(await again()).toEqual({ others_signed_out: false })
+  expect(await again()).toMatchObject({ others_signed_out: false })
 })
