@@ -43,6 +43,7 @@ export function scheduled(app: Service) {
 
   /** Nothing waits between the check and the post: the timer and "send now" can't both send it. */
   const send = (row: ScheduledRecord): MessageRecord => {
+    if (store.sentBy(row.sender_id, row.client_id)) throw alreadySent()
     const entry = openChat(app, row.sender_id, row.chat_id)
     checkRights(app, entry, Boolean(row.draft.file))
     checkPace(app, entry)

@@ -103,16 +103,20 @@ test("a payment that fails after the sign-out leaves nothing on the device", asy
 })
 
 test("both presses of a double click pay once, whether the first was answered between them or not", async () => {
-  const pay = () => payOnce("/api/vlm/premium", { months: 1 })
+  const pay = (text = "Раз") => payOnce("/api/vlm/premium", { months: 1 }, { text })
   let answer = (_: object) => {}
   const slow = new Promise<object>((done) => {
     answer = done
   })
   answers.set("/api/vlm/premium", slow)
   vi.useFakeTimers({ toFake: ["setTimeout"] })
-  const presses = [pay(), pay()]
+  const presses = [pay(), pay("Два")]
   answer({ active: true })
-  expect(await Promise.all([...presses, presses[0]!.then(pay)])).toEqual(Array(3).fill({ active: true }))
+  expect(await Promise.all([...presses, presses[0]!.then(() => pay())])).toEqual([
+    { active: true },
+    { active: true, earlier: { text: "Раз" } },
+    { active: true },
+  ])
   vi.runAllTimers()
   vi.useRealTimers()
   await pay()
@@ -128,6 +132,18 @@ test("a payment that got lost while the clock ran ahead isn't taken for the next
   expect(isUnanswered(path, body)).toBe(true)
   vi.useRealTimers()
   expect(isUnanswered(path, body)).toBe(false)
+})
+
+test("who pays the same long after a lost answer is told first that it went through", async () => {
+  const pay = () => payOnce("/api/vlm/transfer", { to: "boris", amount: 6 })
+  answers.set("/api/vlm/transfer", Promise.reject(new TypeError("offline")))
+  await expect(pay()).rejects.toThrow()
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 11 * 60_000 })
+  answers.set("/api/vlm/transfer", { tx: { id: 1 }, repeated: true })
+  await expect(pay()).rejects.toThrow("Такой платёж уже отправлялся")
+  answers.set("/api/vlm/transfer", { tx: { id: 2 } })
+  expect(await pay()).toEqual({ tx: { id: 2 } })
+  vi.useRealTimers()
 })
 
 test.each([

@@ -1,7 +1,7 @@
 import type { PollState } from "@contract/message.ts"
 import { pictureSize } from "@/core/media/pictures.ts"
 import { newSendId } from "@/core/net/api.ts"
-import type { ChatMessage, MediaPayload } from "../shared/message.ts"
+import { type ChatMessage, type MediaPayload, paymentSendId } from "../shared/message.ts"
 import type { CardFields, ConversationActions, MediaToSend, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
 import { isOutboxRefusal } from "./outbox.ts"
@@ -103,7 +103,7 @@ export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend,
     // Two presses may have been one payment, and both bring its answer: it has one card.
     async sendPayment({ note = "", ...payment }) {
       const payload = { t: "vlm" as const, note, ...payment }
-      const sendId = payment.tx_id === undefined ? undefined : `tx-${payment.tx_id}`
+      const sendId = payment.tx_id === undefined ? undefined : paymentSendId(payment.tx_id)
       if (chat.isSealed) await send({ payload, fields: {} }, { sendId }).catch(() => {})
     },
     async sendGiveaway({ id, total, count, mode, note }) {

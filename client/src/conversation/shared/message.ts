@@ -90,6 +90,9 @@ export interface MoneyPayload {
   text?: undefined
 }
 
+/** Of the message that tells of a transfer: the service takes it once, whoever writes it. */
+export const paymentSendId = (txId: number | string) => `tx-${txId}`
+
 export interface GiveawayPayload {
   t: "giveaway"
   id: number

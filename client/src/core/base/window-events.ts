@@ -23,8 +23,6 @@ export interface WindowEvents {
   /** Whether an answer is late by so much that the person should know. */
   "vm:net-slow": boolean
   "vm:socket-connect": undefined
-  /** The service has given an old answer again: what it shows may have changed since. */
-  "vm:answer-repeated": undefined
   "vm:outbox-sent": { chat_id: number; client_id: string; message: Message }
   /** Bytes of its file have gone out, perhaps after tries that failed. */
   "vm:outbox-moves": { chat_id: number; client_id: string }

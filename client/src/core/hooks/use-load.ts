@@ -1,6 +1,6 @@
 import { type DependencyList, useCallback, useEffect, useRef, useState } from "react"
 import { latest } from "../base/async.ts"
-import { listen } from "../base/window-events.ts"
+import { isOldAnswer } from "../net/api.ts"
 import { useRetry } from "../ui/use-retry.ts"
 import { type ReloadEvents, useReloadOn } from "./use-reload-on.ts"
 
@@ -10,7 +10,7 @@ export interface Load<T> {
   error: Error | undefined
   loading: boolean
   reload: () => Promise<void>
-  /** For answers that bring the new state with them. */
+  /** For answers that bring the new state with them. In place of one that came again it is loaded. */
   setData: (next: T | ((old: T | undefined) => T)) => void
 }
 
@@ -36,8 +36,6 @@ export function useLoad<T>(
   const begin = useRef(latest()).current
   /** Ends the load that is under way. */
   const abort = useRef<AbortController>(undefined)
-  /** An old answer has come again: only what is loaded from now on tells how things stand. */
-  const isOutdated = useRef(false)
   const current = useRef(load)
   current.current = load
 
@@ -49,9 +47,7 @@ export function useLoad<T>(
     setState((old) => ({ ...old, loading: true }))
     try {
       const data = await current.current(run.signal)
-      if (!isLatest()) return
-      isOutdated.current = false
-      setState({ data, loading: false })
+      if (isLatest()) setState({ data, loading: false })
     } catch (error) {
       if (isLatest()) setState((old) => ({ data: old.data, error: error as Error, loading: false }))
     } finally {
@@ -67,13 +63,6 @@ export function useLoad<T>(
       abort.current = undefined
     }
   }, [reload, begin, ...deps])
-
-  useEffect(() => {
-    return listen("vm:answer-repeated", () => {
-      isOutdated.current = true
-      void reload()
-    })
-  }, [reload])
 
   useRetry(state.error, reload)
 
@@ -95,7 +84,7 @@ export function useLoad<T>(
 
   const setData = useCallback(
     (next: T | ((old: T | undefined) => T)) => {
-      if (isOutdated.current) return void reload()
+      if (isOldAnswer()) return void reload()
       setState((old) => ({ ...old, data: typeof next === "function" ? (next as (old?: T) => T)(old.data) : next }))
       // An answer asked for before this change would undo it.
       if (abort.current) void reload()

@@ -2,7 +2,6 @@ import type { SaltReply } from "@contract/auth.ts"
 import type { ApiErrorBody, Repeated } from "@contract/common.ts"
 import { bytesToHex, randomBytes } from "@noble/hashes/utils.js"
 import { derivePasswordKeys } from "../base/crypto.ts"
-import { raise } from "../base/window-events.ts"
 import { reprobeBases } from "./mirrors.ts"
 import { endSession, getAccessToken, getAccountId, isSignedIn } from "./session.ts"
 import {
@@ -113,6 +112,10 @@ async function send(path: string, headers: Record<string, string>, content: Body
   return { status: response.status, ok: response.ok, reply }
 }
 
+let isOld = false
+/** While somebody is given an answer that came again: it tells what happened, not how things stand. */
+export const isOldAnswer = () => isOld
+
 /** The request function of the client: returns the parsed body or throws an `ApiError` whose message can be shown. */
 export async function api<T = unknown>(path: string, options: ApiOptions = {}): Promise<T> {
   const { method = "GET", body, formData, auth = true, retry = true, signal, timeout, staff } = options
@@ -138,7 +141,12 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
     void reprobeBases()
     throw new ApiError(NO_ANSWER)
   }
-  if ((reply as Repeated).repeated) raise("vm:answer-repeated")
+  if ((reply as Repeated).repeated) {
+    isOld = true
+    setTimeout(() => {
+      isOld = false
+    })
+  }
   if (ok) return reply as T
 
   // Whoever has signed in since must not say again what the person before wanted to say.

@@ -312,7 +312,7 @@ async function wipeAccount(): Promise<LockConfig> {
   // Another tab may have written some of it after the session was cleared.
   // The age at which files are deleted was chosen for this person's: the next one's may be the only copies.
   dropKeys(
-    /^vm_(salt$|chats_cache$|ice$|live_shares$|(translate|v2t|sum)_ok$|media_keep_days$|pin_fails$|sbp_phone$|draft_|rx_|webapp_ok_)/,
+    /^vm_(salt$|chats_cache$|ice$|live_shares$|(translate|v2t|sum)_ok$|media_keep_days$|pin_fails$|sbp_phone$|draft_|paid_|rx_|webapp_ok_)/,
   )
   await forgetAndDelete(async () => {
     if (isLocalDbGone()) return

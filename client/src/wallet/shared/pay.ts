@@ -8,7 +8,6 @@ import { ApiError, api, newSendId as idem } from "@/core/net/api.ts"
 import { isAnswered, isSettled, orAnew } from "@/core/net/one-effect.ts"
 import { getAccountId } from "@/core/net/session.ts"
 import { heldIdentity } from "@/core/vault/key-store.ts"
-import { noTrace } from "@/core/vault/lock-config.ts"
 
 export { idem }
 
@@ -31,19 +30,27 @@ const nameOf = (path: string, body: object) => JSON.stringify([path, body])
 /** From a clock that was set back since, nobody knows how old it is. */
 const isOlder = ({ at }: Pick<Press, "at">, ms: number) => Math.abs(Date.now() - at) > ms
 
-// The next start has to know of an open payment in no-trace mode, too. The device keeps no sum and no name of it then, only
-// the request's key, under a hash that nobody can make without the account's own.
+// In no-trace mode the device keeps no sum and no name of an open payment, but the next start has to know of it: by the
+// request's key, under a hash that nobody can make without the account's own.
 const TRACES = /^vm_paid_/
 function traceOf(name: string): string | undefined {
-  const secret = noTrace() && heldIdentity()
+  const secret = heldIdentity()
   return secret ? `vm_paid_${bytesToHex(hmac(sha256, secret, utf8ToBytes(name)))}` : undefined
 }
 
-function keep(name: string, press: Press | null): void {
+function keep(name: string, press: Press): void {
   presses.keep(name, press)
   const trace = traceOf(name)
-  if (trace) writeKey(trace, press && JSON.stringify({ idemKey: press.idemKey, at: press.at }))
+  if (trace) writeKey(trace, JSON.stringify({ idemKey: press.idemKey, at: press.at }))
 }
+
+function drop(isOver: (press: Press) => boolean): void {
+  for (const [name, press] of Object.entries(presses.read())) if (isOver(press)) presses.keep(name, null)
+  for (const key of findKeys(TRACES)) if (isOver(readJson<Press>(key)!)) writeKey(key, null)
+}
+
+/** What came of it is known: the same payment from now on is a new one. */
+export const forgetPayment = (idemKey: string) => drop((press) => press.idemKey === idemKey)
 
 /** `agreed` stands in for the words of a press that has left only its trace. */
 function findPress(name: string, agreed?: object): Press | undefined {
@@ -52,59 +59,48 @@ function findPress(name: string, agreed?: object): Press | undefined {
   return presses.read()[name] ?? (left ? { ...left, agreed } : undefined)
 }
 
-function freshPress(name: string, agreed?: object): Press | undefined {
-  const press = findPress(name, agreed)
-  return press && !isOlder(press, AGAIN_MS) ? press : undefined
-}
-
-function dropOld(): void {
-  for (const [name, press] of Object.entries(presses.read())) if (isOlder(press, KEEP_MS)) presses.keep(name, null)
-  for (const key of findKeys(TRACES)) if (isOlder(readJson<Press>(key)!, KEEP_MS)) writeKey(key, null)
-}
-
 /** `proof`: takes the place of the question for the password. */
 async function send<T>(name: string, { idemKey, agreed }: Press, proof?: { auth_key: string }): Promise<T> {
   const [path, body] = JSON.parse(name) as [string, object]
-  /** A newer payment that has taken this one's place stays. */
-  const close = () => {
-    if (findPress(name)?.idemKey === idemKey) keep(name, null)
-  }
   try {
     const fields = { ...body, ...agreed, idempotency_key: idemKey, ...proof }
     const reply = await api<T>(path, { method: "POST", body: fields, idemKey })
-    close()
+    forgetPayment(idemKey)
     return reply
   } catch (error) {
-    if (isSettled(error as ApiError)) close()
+    if (isSettled(error as ApiError)) forgetPayment(idemKey)
     throw error
   }
 }
 
-/** What the person reads when the service knows the request by other words, and this device doesn't know them any more. */
-const OTHER_WORDS = "Такой платёж уже отправлялся, его ответ потерялся. Прежде чем платить снова, проверьте историю"
+/** The payment was made long ago, or with other words that this device doesn't know any more: did they mean another one? */
+const paidBefore = () => {
+  const text = "Такой платёж уже отправлялся, его ответ потерялся. Прежде чем платить снова, проверьте историю"
+  return new ApiError(text, { status: 409, code: "OTHER_REQUEST" })
+}
 
-const wordsOf = ({ expected_price: _, ...words }: Priced = {}) => JSON.stringify(words)
+/** `sent`: what was agreed to with it. */
+type Sent<T> = T & Repeated & { sent?: object }
 
-async function pay<T, W extends object>(name: string, agreed?: W): Promise<Paid<T, W>> {
-  dropOld()
-  const known = freshPress(name, agreed)
-  const press = { ...(known ?? { idemKey: idem(), agreed }), at: Date.now() }
+async function pay<T>(name: string, agreed?: object): Promise<Sent<T>> {
+  drop((press) => isOlder(press, KEEP_MS))
+  const known = findPress(name, agreed)
+  const isSame = known !== undefined && !isOlder(known, AGAIN_MS)
+  const press = { idemKey: known?.idemKey ?? idem(), agreed: isSame ? known.agreed : agreed, at: Date.now() }
   keep(name, press)
+  const answer = async () => {
+    const reply = await send<T & Repeated>(name, press)
+    if (known && !isSame && reply.repeated && !reply.ended) throw paidBefore()
+    return { ...reply, sent: press.agreed }
+  }
   try {
-    const reply = send<Paid<T, W>>(name, press)
-    if (!known) return await reply
-    const first = (known.agreed ?? {}) as W
-    const earlier = wordsOf(first) === wordsOf(agreed) ? undefined : first
-    return await orAnew(
-      reply.then((answer) => ({ ...answer, earlier })),
-      () => pay(name, agreed),
-    )
+    return await (known ? orAnew(answer(), () => pay<T>(name, agreed)) : answer())
   } catch (error) {
     const { code = "" } = error as ApiError
-    if (code === "OTHER_REQUEST") throw new ApiError(OTHER_WORDS, { status: 409, code })
+    if (code === "OTHER_REQUEST") throw paidBefore()
     // The password was asked for and not given: nothing was paid, unless another tab has pressed since.
     const isOnlyOne = !known && findPress(name)?.at === press.at
-    if (isOnlyOne && code.startsWith("PASSWORD_")) keep(name, null)
+    if (isOnlyOne && code.startsWith("PASSWORD_")) forgetPayment(press.idemKey)
     throw error
   }
 }
@@ -112,7 +108,9 @@ async function pay<T, W extends object>(name: string, agreed?: W): Promise<Paid<
 /** The longest time between the two presses of a double click. The first one may be answered before the second. */
 const DOUBLE_MS = 600
 /** This page's payments, until a moment after their answer. */
-const underway = new Map<string, Promise<unknown>>()
+const underway = new Map<string, Promise<Sent<unknown>>>()
+
+const wordsOf = ({ expected_price: _, ...words }: Priced = {}) => JSON.stringify(words)
 
 /** `earlier`: the words that went out, where the person has changed them since a press that got no answer. */
 export type Paid<T, W extends object = object> = T & Repeated & { earlier?: W }
@@ -120,20 +118,27 @@ export type Paid<T, W extends object = object> = T & Repeated & { earlier?: W }
 /**
  * The way of everything that costs money: `payOnce("/api/vlm/transfer", { to, amount })`. Whoever reads "no connection"
  * opens the sheet again, or the whole app, and presses once more, to pay once: within ten minutes the same payment is the
- * same request. Another sum or another person is another payment. `agreed`: what the person has agreed to with it, such as
- * a price that may rise, or words. Until an answer comes, what they agreed to first counts: at the new price it would be
- * paid a second time. Who asks for words has to tell of `earlier` ones.
+ * same request. Later they may mean another one, and are told first that they have paid. Another sum or another person is
+ * another payment. `agreed`: what the person has agreed to with it, such as a price that may rise, or words. Until an
+ * answer comes, what they agreed to first counts: at the new price it would be paid a second time. Who asks for words has
+ * to tell of `earlier` ones.
  */
-export function payOnce<T, W extends object = object>(path: string, body: object, agreed?: W): Promise<Paid<T, W>> {
+export async function payOnce<T, W extends object = object>(
+  path: string,
+  body: object,
+  agreed?: W,
+): Promise<Paid<T, W>> {
   const name = nameOf(path, body)
   const mine = `${getAccountId()} ${name}`
-  const running = underway.get(mine)
-  if (running) return running as Promise<Paid<T, W>>
-  const payment = pay<T, W>(name, agreed)
-  const end = () => underway.delete(mine)
-  payment.then(() => setTimeout(end, DOUBLE_MS), end)
-  underway.set(mine, payment)
-  return payment
+  let payment = underway.get(mine)
+  if (!payment) {
+    payment = pay<T>(name, agreed)
+    underway.set(mine, payment)
+    const end = () => underway.delete(mine)
+    payment.then(() => setTimeout(end, DOUBLE_MS), end)
+  }
+  const { sent, ...reply } = (await payment) as Sent<T>
+  return { ...reply, earlier: wordsOf(sent) === wordsOf(agreed) ? undefined : (sent ?? {}) } as Paid<T, W>
 }
 
 /**
@@ -151,11 +156,9 @@ export const lookAgain =
  * Whether the payment may have gone through unseen. The balance is lower then: whoever looks whether it suffices must let
  * the person press again all the same.
  */
-export const isUnanswered = (path: string, body: object): boolean => freshPress(nameOf(path, body)) !== undefined
-
-/** The person knows by other ways what came of it: the same payment from now on is a new one. */
-export function forgetPayment(idemKey: string): void {
-  for (const [name, press] of Object.entries(presses.read())) if (press.idemKey === idemKey) keep(name, null)
+export const isUnanswered = (path: string, body: object): boolean => {
+  const press = findPress(nameOf(path, body))
+  return press !== undefined && !isOlder(press, AGAIN_MS)
 }
 
 /** A payment that nobody has heard of since. */
