@@ -68,29 +68,33 @@ export function channels(app: Service) {
     return { categories: CATEGORIES, chats: chats.sort((a, b) => b.members_count - a.members_count).slice(0, 100) }
   })
 
-  http.post("/api/channels", ({ user, body }): ChatReply => {
-    const channel: ChannelRecord = {
-      username: usernameOf(body.username),
-      is_public: body.is_public === true,
-      category: categoryOf(body.category),
-      ads_enabled: false,
-      signatures: false,
-      comments: false,
-      adult: body.adult === true,
-      sub_price: 0,
-      private_price: 0,
-      closed: false,
-    }
-    const about = textOf(body.about, "описание", 500, false)
-    const invite_code = randomBytes(12).toString("base64url")
-    const chat = createChat(
-      app,
-      { type: "channel", name: textOf(body.name, "название", 64), about, invite_code, channel },
-      [{ user_id: user.id, role: "owner" }],
-    ) as Channel
-    if (channel.adult) startReview(app, chat)
-    return keepChat(app, { chat, me: store.member(chat.id, user.id)! })
-  })
+  http.post(
+    "/api/channels",
+    ({ user, body }): ChatReply => {
+      const channel: ChannelRecord = {
+        username: usernameOf(body.username),
+        is_public: body.is_public === true,
+        category: categoryOf(body.category),
+        ads_enabled: false,
+        signatures: false,
+        comments: false,
+        adult: body.adult === true,
+        sub_price: 0,
+        private_price: 0,
+        closed: false,
+      }
+      const about = textOf(body.about, "описание", 500, false)
+      const invite_code = randomBytes(12).toString("base64url")
+      const chat = createChat(
+        app,
+        { type: "channel", name: textOf(body.name, "название", 64), about, invite_code, channel },
+        [{ user_id: user.id, role: "owner" }],
+      ) as Channel
+      if (channel.adult) startReview(app, chat)
+      return keepChat(app, { chat, me: store.member(chat.id, user.id)! })
+    },
+    { hasEnded: ({ chat }: ChatReply) => !store.chats.get(chat.id) },
+  )
 
   http.patch(
     "/api/channels/:id{[0-9]+}",

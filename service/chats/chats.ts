@@ -69,25 +69,29 @@ export function chats(app: Service) {
   http.post("/api/chats/direct", (call) => openDirect(app, call, Number(call.body.user_id)))
   http.post("/api/chats/saved", (call) => openDirect(app, call, call.user.id))
 
-  http.post("/api/chats/group", ({ user, body }): ChatReply => {
-    const name = textOf(body.name, "название", 64)
-    const others = new Set((Array.isArray(body.member_ids) ? body.member_ids : []).map(Number))
-    others.delete(user.id)
-    for (const id of others) {
-      if (!reachable(app, user.id, id).identity_pub) throw badInput("У участника нет ключа шифрования")
-    }
-    const keys = keysOf(body.keys)
-    if (!keysForExactly(keys, [user.id, ...others])) throw badInput("Ключ группы нужен каждому участнику")
-    const chat = createChat(
-      app,
-      // "info" is sent as an explicit false: the client takes a missing entry for granted.
-      { type: "group", name, perms: { send: true, media: true, add: true, pin: true, info: false, calls: true } },
-      [{ user_id: user.id, role: "owner" }, ...[...others].map((user_id) => ({ user_id }))],
-    )
-    keepKeys(app, chat, user.id, keys)
-    announceChat(app, chat)
-    return { chat: chatFor(app, store.member(chat.id, user.id)!) }
-  })
+  http.post(
+    "/api/chats/group",
+    ({ user, body }): ChatReply => {
+      const name = textOf(body.name, "название", 64)
+      const others = new Set((Array.isArray(body.member_ids) ? body.member_ids : []).map(Number))
+      others.delete(user.id)
+      for (const id of others) {
+        if (!reachable(app, user.id, id).identity_pub) throw badInput("У участника нет ключа шифрования")
+      }
+      const keys = keysOf(body.keys)
+      if (!keysForExactly(keys, [user.id, ...others])) throw badInput("Ключ группы нужен каждому участнику")
+      const chat = createChat(
+        app,
+        // "info" is sent as an explicit false: the client takes a missing entry for granted.
+        { type: "group", name, perms: { send: true, media: true, add: true, pin: true, info: false, calls: true } },
+        [{ user_id: user.id, role: "owner" }, ...[...others].map((user_id) => ({ user_id }))],
+      )
+      keepKeys(app, chat, user.id, keys)
+      announceChat(app, chat)
+      return { chat: chatFor(app, store.member(chat.id, user.id)!) }
+    },
+    { hasEnded: ({ chat }: ChatReply) => !store.chats.get(chat.id) },
+  )
 
   http.post("/api/chats/service/:kind", ({ user, params }): ChatReply => {
     const bot = serviceBot(app, params.kind)

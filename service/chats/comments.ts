@@ -41,29 +41,33 @@ export function comments(app: Service) {
     }
   })
 
-  http.post(path, (call): CommentReply => {
-    const { chat, message } = openPost(call)
-    const reply_to = Number(call.body.reply_to) || undefined
-    const comment = store.comments.put({
-      id: state.nextId("comments"),
-      chat_id: chat.id,
-      post_id: message.id,
-      user_id: call.user.id,
-      text: textOf(call.body.text, "комментарий", 2000),
-      reply_to: store.ofPost(message.id).some(({ id }) => id === reply_to) ? reply_to : undefined,
-      created_at: clock.stamp(),
-    })
-    const count = commentCount(app, message.id)
-    const withheld = { ...comment, text: "" }
-    announce(app, chat, "comment:new", (viewer) => ({
-      chat_id: chat.id,
-      post_id: message.id,
-      count,
-      // Of a post that they haven't paid for, readers learn only how much is said.
-      comment: commentFor(viewer.user_id, isLocked(chat, viewer, message, clock.stamp()) ? withheld : comment),
-    }))
-    return { comment: commentFor(call.user.id, comment) }
-  })
+  http.post(
+    path,
+    (call): CommentReply => {
+      const { chat, message } = openPost(call)
+      const reply_to = Number(call.body.reply_to) || undefined
+      const comment = store.comments.put({
+        id: state.nextId("comments"),
+        chat_id: chat.id,
+        post_id: message.id,
+        user_id: call.user.id,
+        text: textOf(call.body.text, "комментарий", 2000),
+        reply_to: store.ofPost(message.id).some(({ id }) => id === reply_to) ? reply_to : undefined,
+        created_at: clock.stamp(),
+      })
+      const count = commentCount(app, message.id)
+      const withheld = { ...comment, text: "" }
+      announce(app, chat, "comment:new", (viewer) => ({
+        chat_id: chat.id,
+        post_id: message.id,
+        count,
+        // Of a post that they haven't paid for, readers learn only how much is said.
+        comment: commentFor(viewer.user_id, isLocked(chat, viewer, message, clock.stamp()) ? withheld : comment),
+      }))
+      return { comment: commentFor(call.user.id, comment) }
+    },
+    { hasEnded: ({ comment }: CommentReply) => !store.comments.get(comment.id) },
+  )
 
   http.delete("/api/comments/:id{[0-9]+}", ({ user, params }) => {
     const comment = store.comments.get(Number(params.id))

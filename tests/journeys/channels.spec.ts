@@ -88,7 +88,17 @@ test("an 18+ channel sells a post and a subscription once each, and its readers 
   await boris.getByLabel("Комментарий").press("Enter")
   await expect(boris.getByLabel("Комментарий")).toHaveValue("")
   await expect(boris.getByRole("article").getByText("Хорошо сказано")).toHaveCount(1)
-  await anna.getByRole("log").getByRole("button", { name: "1 комментарий" }).click()
+  // Seen, and taken out of the field: said again, it is another comment.
+  await loseAnswer(boris, "**/comments")
+  await boris.getByLabel("Комментарий").fill("Да")
+  await boris.getByLabel("Комментарий").press("Enter")
+  await expect(boris.getByRole("article").getByText("Да", { exact: true })).toBeVisible()
+  await expect(button(boris, "Отправить")).toBeEnabled()
+  await boris.getByLabel("Комментарий").fill("")
+  await boris.getByLabel("Комментарий").fill("Да")
+  await boris.getByLabel("Комментарий").press("Enter")
+  await expect(boris.getByRole("article").getByText("Да", { exact: true })).toHaveCount(2)
+  await anna.getByRole("log").getByRole("button", { name: "3 комментария" }).click()
   await expect(anna.getByRole("article").getByText("Хорошо сказано")).toBeVisible()
   await anna.keyboard.press("Escape")
 

@@ -25,10 +25,8 @@ const quoteOf = ({ user, text }: PostComment) =>
   `${user?.display_name ?? ""}: ${text.length > QUOTE_MAX ? `${text.slice(0, QUOTE_MAX)}…` : text}`
 
 // What is typed outlives the sheet, so whether it was sent must too.
-let once = oneEffect()
-onAccountWipe(() => {
-  once = oneEffect()
-})
+const effects = new Map<number, ReturnType<typeof oneEffect>>()
+onAccountWipe(() => effects.clear())
 
 interface Props {
   chat: Chat
@@ -141,9 +139,9 @@ function Thread({ chat, postId }: Props) {
   const [send, sending] = useAction(async () => {
     const body = { text: text.trim(), reply_to: target?.id }
     if (!body.text) return
-    const { comment } = await once([path, body], (idemKey) =>
-      api<CommentReply>(path, { method: "POST", body, idemKey }),
-    )
+    const once = effects.get(postId) ?? oneEffect()
+    effects.set(postId, once)
+    const { comment } = await once(body, (idemKey) => api<CommentReply>(path, { method: "POST", body, idemKey }))
     follows.current = true
     put([comment])
     // The person may have written on meanwhile.
@@ -234,7 +232,11 @@ function Thread({ chat, postId }: Props) {
             rows={1}
             maxLength={TEXT_MAX}
             value={text}
-            onChange={(event) => setText(event.target.value)}
+            onChange={({ target: { value } }) => {
+              // The person has gone on: said again, the same words are another comment.
+              if (!value.trim()) effects.delete(postId)
+              setText(value)
+            }}
             onKeyDown={onKeyDown}
             placeholder="Комментарий…"
             aria-label="Комментарий"
