@@ -105,9 +105,6 @@ function GiftForm({ item, most, reload, onClose, peer, chatId, noChat, onSent }:
   const toast = useToast()
   const isMounted = useMounted()
   const createDirect = useApp((app) => app.createDirect)
-  const knownChat = useApp(
-    (app) => app.chats.find(({ type, peer: other }) => type === "direct" && other?.id === peer.id)?.id,
-  )
   const { wallet } = useWallet()
   const { typed, type, pay } = usePaymentDraft<{ caption: string; sum: string; anonymous: boolean }>(`gift_${peer.id}`)
   const { caption = "", sum = "", anonymous = false } = typed
@@ -116,25 +113,17 @@ function GiftForm({ item, most, reload, onClose, peer, chatId, noChat, onSent }:
   const attached = readSum(sum)
   const total = fromMillionths(millionths(price_vlm) + millionths(attached))
   const balance = wallet?.balances.VLM
-  // A chat would tell whom the anonymous gift is from.
-  const isApart = noChat || anonymous
-  /** Without the caption: whoever words it anew after a lost answer still pays once. */
-  const giftIn = (chat_id: number | undefined): GiftRequest => ({
-    to_id: peer.id,
-    chat_id,
-    catalog_id: item.id,
-    anonymous,
-    attach_vlm: attached || undefined,
-  })
-  const gift = giftIn(isApart ? undefined : (chatId ?? knownChat))
+  /** Without the caption and the chat: whoever words it anew after a lost answer, or elsewhere, still pays once. */
+  const gift: GiftRequest = { to_id: peer.id, catalog_id: item.id, anonymous, attach_vlm: attached || undefined }
   const isTried = isUnanswered(PATH, gift)
   const lacking = balance === undefined || isTried ? 0 : lackingOf(total, balance)
 
   const [send, sending] = useAction(async () => {
-    const chat = isApart ? undefined : (chatId ?? (await createDirect(peer))?.id)
+    // A chat would tell whom the anonymous gift is from.
+    const chat_id = noChat || anonymous ? undefined : (chatId ?? (await createDirect(peer))?.id)
     const message = caption.trim()
-    const agreed = { expected_price: total, message: message || undefined }
-    const request = () => payOnce<GiftReply, typeof agreed>(PATH, giftIn(chat), agreed)
+    const agreed = { expected_price: total, message: message || undefined, chat_id }
+    const request = () => payOnce<GiftReply, typeof agreed>(PATH, gift, agreed)
     const reply = await pay(() => request().catch(lookAgain(reload))).catch((error: ApiError) => {
       throw isNeedVlm(error) ? new Error(`Не хватает ${fmtCoin(upToCents(error.need))} — пополните кошелёк`) : error
     })
@@ -142,7 +131,7 @@ function GiftForm({ item, most, reload, onClose, peer, chatId, noChat, onSent }:
     const outcome = `${emoji} Подарок отправлен`
     if (earlier) toast(`${outcome} — ${earlier.message ? "с прежней подписью" : "без подписи"}`, "info", 6000)
     else toast(outcome, "success")
-    onSent?.(reply.gift, chat)
+    onSent?.(reply.gift, chat_id)
     if (isMounted()) onClose()
   })
 
