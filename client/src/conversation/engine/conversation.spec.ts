@@ -8,6 +8,8 @@ declare global {
   interface Window {
     /** How many of the things done at once were refused. */
     deeds?: Promise<number>
+    /** By the socket. */
+    told?: Promise<unknown>
   }
 }
 
@@ -600,6 +602,24 @@ test("what somebody does shows before the service has answered, and is taken bac
   expect(await state()).toEqual(before)
   await allRoutesEnd(anna)
   await agree(anna, boris)
+
+  // Where only the answers are lost it stays.
+  await anna.evaluate(() => {
+    const hears = (event: string) => new Promise((heard) => window.vm.app().on(event, heard))
+    window.told = Promise.all([hears("message:reactions"), hears("chat:updated")])
+  })
+  await anna.route(/\/(react|pin)$/, async (route) => {
+    await route.fetch()
+    await anna.evaluate(() => window.told)
+    await route.abort()
+  })
+  await anna.evaluate(() => {
+    const { chat } = window.talk
+    const [first] = chat.getState().messages as ServerChatMessage[]
+    return Promise.allSettled([chat.react(first!, "👍"), chat.pinMessage(first!, true)])
+  })
+  expect(await state()).toEqual(["начали", "раз", "два", "👍1", "📌1"])
+  await allRoutesEnd(anna)
 
   await openChat(anna, channel)
   let arrive = () => {}

@@ -33,7 +33,8 @@ function withOwn(reactions: Reaction[] = [], emoji: string | null): Reaction[] {
 
 /**
  * What can be done with a message that the server has. It shows at once: on a bad line the answer takes many seconds. A
- * refusal reaches the caller, and takes back what was shown.
+ * failure reaches the caller, and takes back what was shown, unless an event has told since how things stand: then perhaps
+ * only the answer was lost.
  */
 export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
   /** Shows the answer, unless an event has brought a newer state since the question. */
@@ -53,12 +54,14 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
 
   const reactionsOf = (id: ChatMessage["id"]) =>
     chat.store.getState().messages.find((message) => message.id === id)?.reactions
-  const showOwn = (id: ChatMessage["id"], emoji: string | null) =>
+  const showOwn = (id: ChatMessage["id"], emoji: string | null) => {
     chat.change((list) =>
       changeMessage(list, id, (message) => ({ ...message, reactions: withOwn(message.reactions, emoji) })),
     )
-  /** The reader's last choice, by message, while the server is being told. */
-  const choices = new Map<ChatMessage["id"], string | null>()
+    return reactionsOf(id)
+  }
+  /** With the reader's last choice, by message, while the server is being told. */
+  const shownReactions = new Map<ChatMessage["id"], Reaction[] | undefined>()
 
   const takeOut = async (id: number, path: string, method: string) => {
     const putBack = chat.takeOut(id)
@@ -79,21 +82,20 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
     async react(message: ChatMessage, emoji: string) {
       const { id } = message
       let told = ownOf(reactionsOf(id))
-      const choice = told === emoji ? null : emoji
-      const isBeingTold = choices.has(id)
-      choices.set(id, choice)
-      showOwn(id, choice)
+      const choice = () => ownOf(shownReactions.get(id))
+      const isBeingTold = shownReactions.has(id)
+      shownReactions.set(id, showOwn(id, told === emoji ? null : emoji))
       if (isBeingTold) return
       try {
-        for (let next = choices.get(id)!; next !== told; next = choices.get(id)!) {
+        for (let next = choice(); next !== told; next = choice()) {
           await change(message, "reactions", "react", { emoji: next })
           told = next
         }
       } catch (error) {
-        showOwn(id, told)
+        if (reactionsOf(id) === shownReactions.get(id)) showOwn(id, told)
         throw error
       } finally {
-        choices.delete(id)
+        shownReactions.delete(id)
       }
     },
     vote: (message: ChatMessage, options: number[]) => change(message, "poll", "vote", { options }),
@@ -139,13 +141,19 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
             return { ...old, pinned: isPinned ? others.toSpliced(place, 0, row) : others }
           }),
         )
+      let isTold = false
+      const stop = chat.app().on("chat:updated", ({ id }) => {
+        isTold ||= id === chat.id
+      })
       show(isPinned)
       try {
         if (isPinned) await api(path, { method: "POST", body: { message_id: row.id } })
         else await api(`${path}/${row.id}`, { method: "DELETE" })
       } catch (error) {
-        show(!isPinned)
+        if (!isTold) show(!isPinned)
         throw error
+      } finally {
+        stop()
       }
     },
   }
