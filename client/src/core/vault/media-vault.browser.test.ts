@@ -202,9 +202,11 @@ test("a download that breaks off goes on where it did, from any mirror", async (
     const answer = await fetch(url, init)
     if (!String(url).endsWith(message.file_url!)) return answer
     asked.push(new Headers(init?.headers).get("Range"))
-    if (asked.length > 3) return answer
-    // Of the third try nothing comes: it ends there until somebody asks again.
-    const parts = asked.length < 3 ? [new Uint8Array(await answer.arrayBuffer()).slice(0, 1000)] : []
+    if (asked.length > 4) return answer
+    // Of the third try nothing comes: it ends there until somebody asks again. The fourth breaks off behind the last byte.
+    const sizes: Record<number, number> = { 3: 0, 4: Number.POSITIVE_INFINITY }
+    const part = new Uint8Array(await answer.arrayBuffer()).slice(0, sizes[asked.length] ?? 1000)
+    const parts = part.length > 0 ? [part] : []
     const pull = (stream: ReadableStreamDefaultController) => {
       const part = parts.pop()
       if (part) stream.enqueue(part)
@@ -214,7 +216,8 @@ test("a download that breaks off goes on where it did, from any mirror", async (
   }
   await expect(tab.loadMessageMedia(message, key, {})).rejects.toThrow("Нет соединения с сервером")
   expect((await (await tab.loadMessageMedia(message, key, {})).text()) === text).toBe(true)
-  expect(asked).toEqual([null, "bytes=1000-", "bytes=2000-", "bytes=2000-"])
+  const size = Number((await fetch(base + message.file_url, { method: "HEAD" })).headers.get("Content-Length"))
+  expect(asked).toEqual([null, "bytes=1000-", "bytes=2000-", "bytes=2000-", `bytes=${size}-`])
 })
 
 test("a file that can't be stored is shown but not confirmed to the server", async () => {

@@ -327,6 +327,11 @@ async function download(path: string): Promise<Blob> {
     const parts: BlobPart[] = []
     try {
       const response = await ask(mediaUrl(path)!, before?.size ?? 0)
+      // It broke off behind its last byte.
+      if (before && response.status === 416) {
+        begun.delete(path)
+        return before
+      }
       if (!response.ok) throw new Error(UNAVAILABLE)
       if (before && response.status === 206) parts.push(before)
       for await (const part of partsOf(response, null, NO_BYTE_MS)) parts.push(part)
