@@ -63,11 +63,13 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
   /** With the reader's last choice, by message, while the server is being told. */
   const shownReactions = new Map<ChatMessage["id"], Reaction[] | undefined>()
 
+  /** Of a hundred at once a slow line would answer only the first ones in time. */
+  const deleteInTurn = runSerial()
   const takeOut = async (id: number, path: string, method: string) => {
     const putBack = chat.takeOut(id)
     deletions++
     try {
-      await api(path, { method })
+      await deleteInTurn(() => api(path, { method }))
       chat.remove([id])
     } catch (error) {
       putBack()

@@ -106,6 +106,7 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
     takeOut(id) {
       const message = store.getState().messages.find((message) => message.id === id) as ServerChatMessage | undefined
       takenOut.add(id)
+      // It may come back: answers go on quoting it.
       change((list) => list.filter((message) => message.id !== id))
       return () => {
         takenOut.delete(id)
