@@ -187,7 +187,15 @@ test("signing out clears the account but its media", async () => {
     await tab.idb.set(store, key, [])
   }
   await tab.saveChatKey(7, newKey())
-  const texts = ["vm_draft_7", "vm_rx_7", "vm_translate_ok", "vm_v2t_ok", "vm_media_keep_days", "vm_install"]
+  const texts = [
+    "vm_draft_7",
+    "vm_paid_7",
+    "vm_rx_7",
+    "vm_translate_ok",
+    "vm_v2t_ok",
+    "vm_media_keep_days",
+    "vm_install",
+  ]
   const left = () => texts.filter((key) => localStorage.getItem(key))
   for (const key of texts) localStorage.setItem(key, "x")
 
