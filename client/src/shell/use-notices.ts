@@ -1,6 +1,6 @@
 import { useEffect } from "react"
 import { getSessionId } from "@/core/net/session.ts"
-import { openNoticed } from "@/core/notifications/open-notified.ts"
+import { openSubject } from "@/core/notifications/open-notified.ts"
 import { isDealShown, untilShown } from "@/exchange/shared/shown-deals.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
@@ -15,11 +15,11 @@ export function useNotices({ app, place, toast }: ShellParts): void {
         if (!chat_id) return
         navigator.vibrate?.([30, 60, 30])
         const text = `⏰ Напоминание: сообщение${where ? ` в чате «${where}»` : ""} — открыть`
-        toast(text, "info", 10_000, () => void openNoticed({ type: "reminder", chat_id, msg_id }))
+        toast(text, "info", 10_000, () => void openSubject({ type: "reminder", chat_id, msg_id }))
       }),
       on("p2p:notice", ({ text, order_id, case: p2p_case }) => {
         if (!text || document.visibilityState !== "visible" || isDealShown(order_id)) return
-        const open = order_id ? () => void openNoticed({ order_id, p2p_case }) : undefined
+        const open = order_id ? () => void openSubject({ order_id, p2p_case }) : undefined
         toast(text, "info", 5_000, open, untilShown(order_id))
       }),
       on("call:request-answered", ({ request, from_user }) => {

@@ -1,11 +1,9 @@
 import { sleep } from "./async.ts"
+import { isFirefox } from "./platform.ts"
 
 type Load = <T>(begin: () => Promise<T>, files?: string[]) => Promise<T>
 
 const AGAIN_MS = 1000
-
-/** Firefox asks for a module only once in a page, also when it got lost on the way. */
-const asksOnce = "mozInnerScreenX" in globalThis
 
 const arrived = new Set<string>()
 
@@ -21,7 +19,8 @@ async function fetchAll(files: string[]): Promise<void> {
 export const askAgain =
   (load: Load): Load =>
   (begin, files = []) => {
-    const first = asksOnce ? fetchAll(files).then(() => load(begin, files)) : load(begin, files)
+    // Firefox asks for a module only once in a page, also when it got lost on the way.
+    const first = isFirefox ? fetchAll(files).then(() => load(begin, files)) : load(begin, files)
     return first.catch(async () => {
       // One lost request is no reason to trouble anybody.
       await sleep(AGAIN_MS)

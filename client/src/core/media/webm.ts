@@ -16,7 +16,7 @@ export const WEBM = {
 export const PICTURE = 1
 const SOUND = 2
 /** Set in a block that a player can begin with. */
-export const KEY_FRAME = 0x80
+const KEY_FRAME = 0x80
 
 const FOLDERS = new Set([WEBM.segment, WEBM.info, WEBM.tracks, WEBM.track, WEBM.cluster])
 

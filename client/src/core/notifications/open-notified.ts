@@ -7,14 +7,14 @@ import { awaitPause } from "../ui/too-soon.ts"
 /** A notification outside the page was tapped. */
 export function openNotified(about: PushData): Promise<void> {
   awaitPause()
-  return openNoticed(about)
+  return openSubject(about)
 }
 
 /**
  * Leads to what a notification, a notice or an announcement is about: a page of the app, a message, a chat, a deal on
  * the exchange or the dispute about it. Order 0 stands for all of the person's deals.
  */
-export async function openNoticed({ type, open, chat_id, msg_id, order_id, p2p_case }: PushData): Promise<void> {
+export async function openSubject({ type, open, chat_id, msg_id, order_id, p2p_case }: PushData): Promise<void> {
   const route = open ? internalRoute(open) : null
   if (route) return deliverRoute(route)
 
