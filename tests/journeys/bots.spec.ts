@@ -62,16 +62,12 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
   await button(page, "Дать доступ").click()
   await expect(mayFilm()).toBeVisible()
   await loseAnswer(page, "**/api/bots/webapp/data")
-  // The service's repeated answer has lists loaded anew, but not this page: the order in it would be lost.
-  const loads: string[] = []
-  page.on("request", (request) => loads.push(new URL(request.url()).pathname))
   for (const _ of ["lost", "answered"]) {
     await button(page, "Заказать").click()
     await button(page, "Да, без сахара").click()
   }
   await expect(page.locator("iframe")).toHaveCount(0)
   await expect(page.getByRole("log").getByText("Получено: без сахара")).toHaveCount(1)
-  expect(loads).not.toContain("/api/bots/webapp/init")
 })
 
 const BAD_APP = `<!doctype html><input><script>

@@ -32,7 +32,6 @@ export function BotLayer() {
     <>
       {webApp && peer && (
         <WebAppHost
-          key={webApp.url}
           bot={{ user_id: peer.id, name }}
           url={webApp.url}
           title={webApp.title}

@@ -70,15 +70,11 @@ function OpenWebApp({ bot, url, startParam, title = bot.name, onClose }: Props) 
   const accessKey = `vm_webapp_ok_${bot.user_id}`
   const [hasAccess, setHasAccess] = useState(() => readKey(accessKey) === "1")
 
-  /** A second address would load the page anew, and what the person has done there would be lost. */
-  const opened = useRef<string>(undefined)
   const { data: address, error } = useLoad(async () => {
-    if (opened.current) return opened.current
     if (!safeWebAppUrl(url)) throw new Error("Небезопасный адрес приложения — оно не открыто")
     const body = { user_id: bot.user_id, start_param: startParam }
     const { init_data } = await api<WebAppInitReply>("/api/bots/webapp/init", { method: "POST", body })
-    opened.current = frameAddress(url, init_data, startParam)
-    return opened.current
+    return frameAddress(url, init_data, startParam)
   }, [url, bot.user_id, startParam])
 
   const send = (eventType: string, eventData: unknown = {}) =>
