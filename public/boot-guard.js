@@ -184,8 +184,9 @@
       if (!attempt(function () { return styles[i].sheet.cssRules.length })) fetchAgain(styles[i])
     }
     // What got lost before this script was there has told nobody.
+    var script = document.querySelector("script[type=module]")
     var isSilent = document.readyState === "complete" && !errs.length && document.getElementById("boot-splash")
-    if (isSilent) startAgain(document.querySelector("script[type=module]"))
+    if (isSilent && script) startAgain(script)
     setTimeout(function () {
       if (isBlank()) setTimeout(lastLook, errs.length ? 6000 : 20000)
     }, 4000)

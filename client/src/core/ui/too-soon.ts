@@ -17,7 +17,10 @@ const isSeen = () => !isLocked() && (isNative || document.hasFocus())
 
 function hold(box: Element): void {
   const end = () => {
-    if (box !== page || isSeen()) box.removeAttribute(MARK)
+    if (box === page && !isSeen()) return
+    box.removeAttribute(MARK)
+    // It would hold the whole chat that it stood in.
+    written = null
   }
   box.setAttribute(MARK, "")
   clearTimeout(pauses.get(box))
@@ -62,7 +65,10 @@ function onPress(event: Event): void {
 if (page) {
   addEventListener("click", onPress, true)
   addEventListener("keydown", onPress, true)
-  addEventListener("input", ({ target }) => (written = target), true)
+  const onInput = ({ target }: Event) => {
+    if (isTooSoon()) written = target
+  }
+  addEventListener("input", onInput, true)
   // What lay below another window or the app lock is seen only now.
   const onSight = () => isTooSoon() && awaitPause()
   addEventListener("focus", onSight)
