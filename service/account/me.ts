@@ -7,7 +7,7 @@ import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import { iceServers } from "../base/ice.ts"
 import { isSealed, textOf } from "../base/input.ts"
 import { confirmPassword, hashPassword } from "../base/passwords.ts"
-import { photoForm, readPhoto } from "../base/pictures.ts"
+import { photoLimit, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { announceChat, leaveAllChats } from "../chats/chat-ops.ts"
 import { chatStore } from "../chats/chat-store.ts"
@@ -60,7 +60,7 @@ export function me(app: Service) {
       }
       return changed(Object.assign(user, next))
     },
-    { limit: photoForm() },
+    { limit: photoLimit() },
   )
 
   http.delete("/api/me/avatar", ({ user }) => {

@@ -5,7 +5,7 @@ const MB = 1024 * 1024
 const MOST_PIXELS = 2048 * 2048
 
 /** Bytes of a request that carries a photo, with what its form adds. */
-export const photoForm = (mb = 3) => mb * MB + 64 * 1024
+export const photoLimit = (mb = 3) => mb * MB + 64 * 1024
 
 /** By its first bytes: a name can tell anything, and a file of some kilobytes can unpack to gigabytes. */
 export async function checkPicture(bytes: Uint8Array, kinds: string[], refusal: string): Promise<void> {

@@ -4,7 +4,7 @@ import type { ChatReply, FoundChat, ResolvedChatReply } from "../../contract/cha
 import { badInput, Failure, forbidden, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import { nameOf, textOf } from "../base/input.ts"
-import { photoForm, readPhoto } from "../base/pictures.ts"
+import { photoLimit, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { type Channel, channelByName, enterAsAdmin, enterAsOwner, isOpen } from "./channel-access.ts"
 import { keepChat } from "./chat-ops.ts"
@@ -149,7 +149,7 @@ export function channels(app: Service) {
       if (isNew) startReview(app, chat)
       return keepChat(app, entry)
     },
-    { limit: photoForm() },
+    { limit: photoLimit() },
   )
 
   http.post("/api/channels/:id{[0-9]+}/invite/reset", (call): ChatReply => {

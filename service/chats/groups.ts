@@ -2,7 +2,7 @@ import type { GroupLogReply } from "../../contract/chat.ts"
 import { badInput, Failure, forbidden } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import { keysForExactly, keysOf, textOf } from "../base/input.ts"
-import { photoForm, readPhoto } from "../base/pictures.ts"
+import { photoLimit, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { announceChat, keepChat } from "./chat-ops.ts"
 import type { ChatRecord } from "./chat-records.ts"
@@ -105,6 +105,6 @@ export function groups(app: Service) {
       Object.assign(chat, next)
       return keepChat(app, entry)
     },
-    { limit: photoForm() },
+    { limit: photoLimit() },
   )
 }

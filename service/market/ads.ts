@@ -11,7 +11,7 @@ import { DAY } from "../base/clock.ts"
 import { badInput, Failure, notFound } from "../base/failure.ts"
 import { fileUrl, keepFile } from "../base/files.ts"
 import { textOf } from "../base/input.ts"
-import { photoForm, readPhoto } from "../base/pictures.ts"
+import { photoLimit, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { tellPerson } from "../chats/bots.ts"
 import { channelByName } from "../chats/channel-access.ts"
@@ -153,7 +153,7 @@ export function ads(app: Service) {
     async ({ form }): Promise<AdImageReply> => ({
       url: fileUrl(keepFile(state, await readPhoto(form?.get("image")))),
     }),
-    { limit: photoForm() },
+    { limit: photoLimit() },
   )
 
   http.get("/api/ads/forecast", ({ query }): AdForecast => {

@@ -10,7 +10,7 @@ import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
-import { photoForm, readPhoto } from "../base/pictures.ts"
+import { photoLimit, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { MILLION, readAmount } from "../people/balances.ts"
 import { type Place, placeOf } from "./board-catalog.ts"
@@ -194,7 +194,7 @@ export function boardEditor(app: Service) {
       return reply(keepListing(app, listing))
     },
     {
-      limit: photoForm(PHOTO_MB),
+      limit: photoLimit(PHOTO_MB),
       hasEnded: ({ listing: { id, photos } }: BoardListingReply) =>
         boardListings(app).get(id)?.photos.includes(photos.at(-1)!) === false,
     },

@@ -14,7 +14,7 @@ import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileResponse, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
-import { photoForm, pictureReply, readPhoto } from "../base/pictures.ts"
+import { photoLimit, pictureReply, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { checkPrice, take } from "../people/balances.ts"
 import { placeOf } from "../people/person-records.ts"
@@ -156,7 +156,7 @@ export function datingOwn(app: Service) {
       people.put({ ...person, photos: [...person.photos, { id, file: keepFile(state, bytes) }] })
       return { me: datingMe(app, user) }
     },
-    { limit: photoForm(PHOTO_MB) },
+    { limit: photoLimit(PHOTO_MB) },
   )
 
   http.post("/api/dating/photos/order", ({ user, body }): DatingMe => {

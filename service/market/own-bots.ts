@@ -12,7 +12,7 @@ import { badInput, Failure, notFound } from "../base/failure.ts"
 import { dropFile, fileUrl, keepFile } from "../base/files.ts"
 import type { Call } from "../base/http.ts"
 import { textOf } from "../base/input.ts"
-import { photoForm, readPhoto } from "../base/pictures.ts"
+import { photoLimit, readPhoto } from "../base/pictures.ts"
 import type { Service } from "../base/service.ts"
 import { serviceBot, tellPerson } from "../chats/bots.ts"
 import { announceChat, removeChat } from "../chats/chat-ops.ts"
@@ -104,7 +104,7 @@ export function ownBotRoutes(app: Service) {
       dropFile(state, accounts.users.get(bot.id)!.avatar)
       return changeFace(bot, { avatar: fileUrl(keepFile(state, bytes)) })
     },
-    { limit: photoForm() },
+    { limit: photoLimit() },
   )
   http.delete(`${ONE}/avatar`, (call): BotReply => {
     const bot = open(call)

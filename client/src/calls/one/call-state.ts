@@ -50,7 +50,7 @@ export interface CallMoved extends Pick<CaptureState, "muted" | "camOff" | "voic
   call_type: CallKind
   speaker?: boolean
   blurred?: boolean
-  /** The id of the one that is on, in a voice call too. */
+  /** The device's id, in a voice call too when one's face is shown there. */
   camera?: string
   /** What the phone knows it as. The app lock waits for its end. */
   moved: SystemCall

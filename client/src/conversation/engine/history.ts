@@ -12,8 +12,8 @@ import type { OpenChat } from "./open-chat.ts"
 import { rerun } from "./rerun.ts"
 
 const FIRST_PAGE = 60
-/** Above the first unread message, as many of one's own may stand among them. */
-const ABOVE_UNREAD = 10
+/** One's own messages stand among the unread ones, too. */
+const OWN_AMONG_UNREAD = 10
 const HISTORY_PAGE = 200
 const HISTORY_TIMEOUT_MS = 10_000
 const GATES: readonly unknown[] = ["ADULT_CONFIRM", "ADULT_PENDING", "CHAT_BANNED"] satisfies Gate[]
@@ -78,7 +78,7 @@ export function createHistory(chat: OpenChat, keys: ChatKeyHolder, cache: Histor
     const shown = forget ? get().messages.filter(hasServerId).length : 0
     // The list begins with the first unread message, and would jump there if that came with a later page.
     const unread = get().loading ? (chat.record().unread ?? 0) : 0
-    const size = Math.min(Math.max(FIRST_PAGE, shown + 1, unread + ABOVE_UNREAD), HISTORY_PAGE)
+    const size = Math.min(Math.max(FIRST_PAGE, shown + 1, unread + OWN_AMONG_UNREAD), HISTORY_PAGE)
     try {
       const rows = await fetchPage(size)
       const { messages: loaded, hasMore } = get()

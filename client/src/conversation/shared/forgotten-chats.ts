@@ -1,6 +1,6 @@
 const listeners = new Set<(chatId: number) => void>()
 
-/** For what a chat was about to get, and what goes with it when it is gone. */
+/** Calls back when a chat is gone: what was about to be sent there goes too. */
 export const onChatForgotten = (listener: (chatId: number) => void) => void listeners.add(listener)
 
 export function tellForgotten(chatId: number): void {
