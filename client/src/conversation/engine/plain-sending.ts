@@ -26,12 +26,13 @@ export function createPlainSending(chat: OpenChat, { begin }: SealedSend, { trac
       const body = { type: "text", content, client_id: sendId, ...fields }
       begin(sendId, { payload: { t: "text", text: content }, fields }, { type: "text", replyTo: options.replyPreview })
       try {
-        const sent = sendPlain(name, (signal) => post({ body, idemKey: sendId, signal }))
-        const message = await sent.finally(() => letters.delete(sendId))
+        const message = await sendPlain(name, (signal) => post({ body, idemKey: sendId, signal }))
         raise("vm:outbox-sent", { ...name, message })
       } catch (error) {
         raise("vm:outbox-back", name)
         throw error
+      } finally {
+        letters.delete(sendId)
       }
     },
 
