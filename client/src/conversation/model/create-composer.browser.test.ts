@@ -314,6 +314,14 @@ test("a text that was on its way to a bot when the app was closed is in the fiel
   // The same words, said before.
   expect(shows(sent[0]!.options?.sendId)).toEqual(["Помогите", "Помогите"])
   expect(shows(again.sent[1]!.options?.sendId)).toEqual(["", ""])
+
+  // Or is told of it later.
+  seen.say("Вы тут?")
+  await seen.sent[0]!.fail("Нет соединения с сервером")
+  expect(seen.state().text).toBe("Вы тут?")
+  const { sendId: client_id } = seen.sent[0]!.options!
+  seen.engine.setState({ messages: [message(10, "Вы тут?", { sender_id: ME, meta: { client_id } })] })
+  expect([seen.state().text, getDraft(5)]).toEqual(["", ""])
 })
 
 test("a group's message names whom it mentions and whom it answers", () => {

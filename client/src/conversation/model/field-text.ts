@@ -89,6 +89,8 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
   const { getState: get, setState: set } = store
   /** Of what was put into the field. Null once the person has changed it: then it is something new. */
   let sendId: string | null = null
+  /** What didn't arrive, as far as is known, and was put there. */
+  let back: Unsent | null = null
   /** The person has changed the text since it was put there. */
   let isChanged = false
   /** The reply that the draft was written to; its message may still be on its way. */
@@ -172,7 +174,9 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
         else putUnsent(chatId, { key, text })
       }
     }
-    const { key, text, topic, reply = null, access = null } = currentDraft(chatId)
+    const { key, ...draft } = currentDraft(chatId)
+    const { text, topic, reply = null, access = null } = draft
+    back = key ? { ...draft, key } : null
     sendId = key ?? newSendId()
     draftReply = reply
     set({ text, topic, edited: null, replyTarget: null, ...(key && { access }) })
@@ -205,6 +209,8 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
     const now = edited && state.messages.find(({ id }) => id === edited.id)
     // Another tab or device has saved a newer text: this one would take its place.
     if (now && now.payload.text !== edited.payload.text && !isChanged) fill()
+    // Left here, it would be said once more with the next words.
+    if (back && back.key === sendId && state.messages !== old.messages && hasArrived(back)) fill()
     if (replyTarget && hasServerId(replyTarget) && isGone(replyTarget.id)) dropReply()
     // The message that an edit belongs to may have come with the history.
     if (old.loading && !state.loading) refill()
