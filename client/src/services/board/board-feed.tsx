@@ -34,8 +34,8 @@ function useFeed(filters: Filters, page: number) {
       return { ...answer, first, page, items: [...before.filter(({ id }) => !known.has(id)), ...answer.items] }
     },
     [first, query, page],
-    // The person's own listings appear and go at once.
-    { on: ["board:listing"] },
+    // The person's own listings appear and go at once, and what they buy is one fewer.
+    { on: ["board:listing", "escrow:updated"] },
   )
   shown.current = load.data
   return load
