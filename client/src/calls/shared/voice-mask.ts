@@ -1,5 +1,6 @@
 import { withTimeout } from "@/core/base/async.ts"
 import { readJson, writeKey } from "@/core/base/storage.ts"
+import { contextClass } from "@/core/media/tone.ts"
 
 interface MaskShape {
   id: string
@@ -50,9 +51,6 @@ export interface VoiceMask {
   /** The microphone stays on: it is the caller's. */
   close(): void
 }
-
-type Page = typeof globalThis & { webkitAudioContext?: typeof AudioContext }
-const contextClass = () => globalThis.AudioContext ?? (globalThis as Page).webkitAudioContext
 
 export const canMaskVoice = (): boolean => typeof contextClass()?.prototype.createMediaStreamDestination === "function"
 

@@ -1,11 +1,12 @@
 type Page = typeof globalThis & { webkitAudioContext?: typeof AudioContext }
+export const contextClass = () => globalThis.AudioContext ?? (globalThis as Page).webkitAudioContext
 
 // One for all tones: Safari lets a context sound only when a press has begun it, and nobody presses anything when a call
 // comes in. It rests while nothing sounds.
 let context: AudioContext | undefined
 const sounding = new Set<AudioNode>()
 function wake(): AudioContext {
-  context ??= new (globalThis.AudioContext ?? (globalThis as Page).webkitAudioContext)()
+  context ??= new (contextClass())()
   context.resume().then(rest, () => {})
   return context
 }
