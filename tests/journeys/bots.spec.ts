@@ -72,7 +72,12 @@ test("a bot offers keys, sells something once, and opens its maker's page", asyn
 
 const BAD_APP = `<!doctype html><input><script>
   const ask = () => parent.postMessage({ eventType: "web_app_open_popup", eventData: { message: "Останьтесь!" } }, "*")
-  addEventListener("message", ({ data }) => JSON.parse(data).eventType === "popup_closed" && ask())
+  const lead = () => parent.postMessage({ eventType: "web_app_open_link", eventData: { url: location.href } }, "*")
+  addEventListener("message", ({ data }) => {
+    if (JSON.parse(data).eventType !== "popup_closed") return
+    ask()
+    setInterval(lead, 50)
+  })
   const field = document.querySelector("input")
   field.onkeydown = ({ key }) => key === "Enter" && ask()
 </script>`
@@ -103,8 +108,16 @@ test("a bot's page doesn't take the keys of the PIN, and can't keep anybody in",
   // Between two questions is time enough to leave.
   await page.clock.install()
   await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 10_000)
+  await page.evaluate(() => {
+    window.open = () => null
+  })
   await question.getByRole("button", { name: "Закрыть" }).last().click()
-  await page.clock.runFor(900)
+  await page.clock.runFor(50)
+  const link = page.getByRole("dialog", { name: "Открыть ссылку?" })
+  await expect(link).toBeVisible()
+  await page.clock.runFor(500)
+  await link.getByRole("button", { name: "Отмена" }).click()
+  await page.clock.runFor(300)
   await page.getByTitle("Закрыть", { exact: true }).click()
   await page.clock.resume()
   await expect(page.locator("iframe")).toHaveCount(0)

@@ -1,5 +1,6 @@
 import type { WebAppInitReply } from "@contract/bots.ts"
 import { useEffect, useEffectEvent, useRef, useState } from "react"
+import { sleep } from "@/core/base/async.ts"
 import { readKey, writeKey } from "@/core/base/storage.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
@@ -28,7 +29,7 @@ import {
 } from "./web-app-protocol.ts"
 
 const SLOW_PAGE_MS = 1500
-/** Between two pop-ups of the page: one that opened at once would keep the person from closing the page. */
+/** Between two pop-ups or links of the page: one that opened at once would keep the person from closing the page. */
 const POPUP_PAUSE_MS = 1000
 
 interface Props {
@@ -106,6 +107,11 @@ function OpenWebApp({ bot, url, startParam, title = bot.name, onClose }: Props) 
     onClose()
   })
 
+  const [openPage] = useAction(async (link: string) => {
+    await openOnArrival(link)
+    await sleep(POPUP_PAUSE_MS)
+  })
+
   const popupsFrom = useRef(0)
   const nextPopup = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(nextPopup.current), [])
@@ -140,11 +146,11 @@ function OpenWebApp({ bot, url, startParam, title = bot.name, onClose }: Props) 
         return void navigator.vibrate?.(eventData.type === "notification" ? [15, 30, 15] : 10)
       case "web_app_open_link": {
         const link = String(eventData.url)
-        if (/^https?:\/\//.test(link)) void openOnArrival(link)
+        if (/^https?:\/\//.test(link)) void openPage(link)
         return
       }
       case "web_app_open_tg_link":
-        if (eventData.path_full) void openOnArrival(publicLink(String(eventData.path_full)))
+        if (eventData.path_full) void openPage(publicLink(String(eventData.path_full)))
         return
       case "web_app_data_send":
         return void sendData(eventData.data)
