@@ -3,6 +3,9 @@ import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 
 const KEEP_MS = 60 * 60_000
 
+/** What this page is paying now. A form that is opened meanwhile is empty: it would be sent a second time. */
+const underway = new Set<string>()
+
 /**
  * What was typed for a payment, over a closed sheet and a closed page. After an hour the form opens empty: an old sum, or
  * words for somebody else, could go out unseen.
@@ -10,25 +13,25 @@ const KEEP_MS = 60 * 60_000
 export function usePaymentDraft<T extends object>(name: string, untilClosed?: boolean) {
   type Kept = Partial<T & { at: number }>
   const [kept, change, drop] = useFormDraft<T & { at: number }>(name, untilClosed)
-  const [openedAt] = useState(Date.now)
+  const [since] = useState(() => Date.now() - (underway.has(name) ? 0 : KEEP_MS))
   const [onTheWay, setOnTheWay] = useState<Kept | null>(null)
-  const isOld = (kept.at ?? 0) < openedAt - KEEP_MS
+  const isOld = (kept.at ?? 0) < since
   const typed: Kept = onTheWay ?? (isOld ? {} : kept)
 
   const type = (next: Partial<T>) => {
     if (isOld) drop(kept)
     change({ ...next, at: Date.now() } as Kept)
   }
-  /** Only a payment that failed is offered again: a form that is opened meanwhile would be sent a second time. */
+  /** Kept until it is paid: the page may be closed before. */
   const pay = async <R>(request: () => Promise<R>): Promise<R> => {
     setOnTheWay(typed)
-    drop(typed)
+    underway.add(name)
     try {
-      return await request()
-    } catch (error) {
-      change(typed)
-      throw error
+      const paid = await request()
+      drop(typed)
+      return paid
     } finally {
+      underway.delete(name)
       setOnTheWay(null)
     }
   }
