@@ -26,7 +26,7 @@ test("an invoice tells what goes where", () => {
   )
 })
 
-test("a key whose answer was lost says nothing twice, and speaks again once its word is in the list", async () => {
+test("a key whose answer was lost says nothing twice, and speaks again once its word has arrived", async () => {
   const messages: ChatMessage[] = []
   const used: string[] = []
   const screen = {
@@ -43,8 +43,10 @@ test("a key whose answer was lost says nothing twice, and speaks again once its 
     },
   } as unknown as OpenScreen
   await tellBot(screen, "Ещё")
+  const shown = { ...said(me), payload: { t: "text", text: "Ещё" } } as const
+  messages.push({ ...shown, id: "tmp-1" })
   await tellBot(screen, "Ещё")
-  messages.push({ ...said(me), id: 7, payload: { t: "text", text: "Ещё" } })
+  messages.push({ ...shown, id: 7 })
   await tellBot(screen, "Ещё")
   expect([used[1] === used[0], used[2] === used[0]]).toEqual([true, false])
 })

@@ -41,8 +41,9 @@ const effects = chatMemory(() => oneEffect())
 export async function tellBot({ chatId, list, conversation, app, toast }: OpenScreen, text: string) {
   list.followBottom()
   const me = app.getState().user.id
-  const isSame = (message: ChatMessage) => message.sender_id === me && message.payload.text === text
-  // Once the list shows it, the next press says it again, also when only its answer was lost.
+  const isSame = (message: ChatMessage) =>
+    hasServerId(message) && message.sender_id === me && message.payload.text === text
+  // Once it has arrived, the next press says it again, also when only its answer was lost.
   const before = conversation.getState().messages.findLast(isSame)?.id
   const say = (sendId: string) => conversation.sendText(text, { sendId })
   await effects(chatId)([text, before], say).catch((error) => tellFailure(toast, error))
