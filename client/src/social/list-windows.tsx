@@ -18,6 +18,7 @@ import {
   type ListWindow,
   listWindows,
   makeWay,
+  noteFolderEditing,
   openWindow,
   takeUpAgain,
   windowKey,
@@ -79,7 +80,7 @@ function Shown({ window, onOpen }: { window: ListWindow } & Pick<Props, "onOpen"
     case "actions":
       return <ActionsOfRow chat={window.chat} onClose={close} onOpen={onOpen} />
     case "folders":
-      return <FolderManager onEditing={(isEditing) => openWindow({ kind: "folders", isEditing })} onClose={close} />
+      return <FolderManager onEditing={noteFolderEditing} onClose={close} />
     case "folder":
       return <FolderEditor folder={window.folder} onClose={close} />
     case "channels":

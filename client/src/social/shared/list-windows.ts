@@ -61,6 +61,12 @@ export function openWindow(window: ListWindow): void {
   listWindows.setState({ open: [...others, { ...known, ...window }], front })
 }
 
+/** It may wait behind a chat by then, and goes on waiting. */
+export const noteFolderEditing = (isEditing: boolean) =>
+  listWindows.setState(({ open }) => ({
+    open: open.map((window) => (window.kind === "folders" ? { ...window, isEditing } : window)),
+  }))
+
 export function closeWindow(key: string): void {
   const { open, front } = listWindows.getState()
   listWindows.setState({
