@@ -57,8 +57,8 @@ export interface Upload {
 }
 
 /**
- * What the outbox doesn't have yet, by send id: it waits for the chat's key, or its file is being sealed. It outlives the
- * screen of its chat, which may be closed and opened again meanwhile.
+ * What is on its way without the outbox, by send id: it waits for the chat's key, its file is being sealed, or nothing
+ * seals it. It outlives the screen of its chat, which may be closed and opened again meanwhile.
  */
 export const letters = new Map<string, WrittenLetter>()
 onAccountWipe(() => letters.clear())
