@@ -61,7 +61,7 @@ function openEntry(after: After) {
 }
 
 /** What the person did in a phone notification that started or woke the app. */
-async function openLaunch({ app, place, calls }: ShellParts, after: After) {
+async function openLaunch({ app, calls }: ShellParts, after: After) {
   const { launch } = (await notifyBridge()
     ?.takeLaunch()
     .catch(() => null)) ?? { launch: null }
@@ -74,7 +74,7 @@ async function openLaunch({ app, place, calls }: ShellParts, after: After) {
     const { addToDraft } = await loadConversation()
     addToDraft(chatId, launch.draft)
   }
-  place.openChat(chatId)
+  raise("vm:open-chat", chatId)
   if (launch.what === "call") {
     after(700, () => {
       const chat = app.getState().chats.find(({ id }) => id === chatId)

@@ -6,6 +6,12 @@ import { readDraft, writeDraft } from "./drafts.ts"
 
 export const draftKey = (name: string, userId: number) => `vm_draft_${name}_of_${userId}`
 
+/** These open something else in the place of a form: a top-up, a notification, a link. */
+const CALLS_AWAY = ["vm:open-wallet", "vm:open-chat", "vm:open-product"] as const
+/** Who is back by then finds what they typed. Later it would go out unseen with the next change. */
+const AWAY_MS = 60 * 60_000
+const away = new Map<string, ReturnType<typeof setTimeout>>()
+
 /**
  * A text that outlives its field and the page, until it is emptied. `untilClosed`: or until the person closes the form. For
  * changes of what exists: left there unsaved, they would go out unseen with the next ones.
@@ -30,15 +36,18 @@ export function useDraft(name: string, untilClosed = false) {
     if (!untilClosed) return
     // Hidden for a while, it comes back with what was typed.
     if (newest.current) store(newest.current)
-    // A top-up or a deal called the person away: they come back to it.
+    clearTimeout(away.get(key))
     let isCalledAway = false
-    const stop = listen("vm:open-wallet", () => {
-      isCalledAway = true
-    })
+    const stops = CALLS_AWAY.map((event) =>
+      listen(event, () => {
+        isCalledAway = true
+      }),
+    )
     return () => {
-      stop()
+      for (const stop of stops) stop()
       isKept.current = isCalledAway
-      if (!isCalledAway) store("")
+      if (isCalledAway) away.set(key, setTimeout(store, AWAY_MS, ""))
+      else store("")
     }
   }, [key, untilClosed])
   return [text, change] as const
