@@ -8,6 +8,8 @@ const BESIDE_PX = 24
 let first = { x: 0, y: 0, at: -BETWEEN_TAPS_MS, meaning: new WeakRef<object>({}) }
 let isTouch = false
 let isMeant = true
+/** Two short messages can be sent as quickly as a double tap. */
+let hasWritten = false
 
 function meaningAt(x: number, y: number): Element {
   const element = document.elementFromPoint(x, y) ?? document.documentElement
@@ -21,10 +23,11 @@ function onPointerDown({ pointerType }: PointerEvent): void {
 
 function onMouseDown({ clientX: x, clientY: y, timeStamp: at, detail }: MouseEvent): void {
   const isQuick = at - first.at < BETWEEN_TAPS_MS && Math.hypot(x - first.x, y - first.y) < BESIDE_PX
-  if (detail > 1 || (isTouch && isQuick)) {
+  if (!hasWritten && (detail > 1 || (isTouch && isQuick))) {
     isMeant = meaningAt(first.x, first.y) === first.meaning.deref()
     first.at = at
   } else first = { x, y, at, meaning: new WeakRef(meaningAt(x, y)) }
+  hasWritten = false
 }
 
 function onClick(event: MouseEvent): void {
@@ -43,4 +46,5 @@ if (typeof document !== "undefined") {
   addEventListener("mousedown", onMouseDown, true)
   addEventListener("click", onClick, true)
   addEventListener("dblclick", onClick, true)
+  addEventListener("beforeinput", () => (hasWritten = true), true)
 }
