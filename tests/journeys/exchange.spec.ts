@@ -142,6 +142,13 @@ test("changes of a listing outlive the page, but not their form, and reach the o
   const { page } = seller
   await list(seller)
   const other = await openTab(page)
+  const row = other.getByText("Объявление P2P")
+  await expect(row).toBeVisible()
+  // On a slow line it stands in its place from the start.
+  await other.route("**/api/p2p", () => {})
+  await other.reload()
+  await expect(row).toBeVisible()
+  await other.unroute("**/api/p2p")
   const [percent, details] = [/^Ваш процент/, /^Реквизиты$/]
   const reopen = async (page: Page) => {
     await expect(page.getByRole("heading", { name: "Чаты" })).toBeVisible()
