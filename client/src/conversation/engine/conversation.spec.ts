@@ -621,6 +621,14 @@ test("what somebody does shows before the service has answered, and is taken bac
   expect(await state()).toEqual(["начали", "раз", "два", "👍1", "📌1"])
   await allRoutesEnd(anna)
 
+  // The page is closed before the service hears of a deletion.
+  await anna.route(/\/messages\/\d+$/, () => {}, { times: 1 })
+  const asked = anna.waitForRequest(/\/messages\/\d+$/)
+  await anna.evaluate(() => void window.talk.chat.deleteMessage(Number(window.talk.ids().at(-1))))
+  await asked
+  await anna.reload()
+  await shows(boris, ["начали", "раз"])
+
   await openChat(anna, channel)
   let arrive = () => {}
   const arrived = new Promise<void>((resolve) => {

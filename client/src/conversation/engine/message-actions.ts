@@ -1,6 +1,5 @@
 import type { Message, MessageReply, Reaction } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
-import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { changeChat } from "@/core/chats/chat-list.ts"
 import { messageOf } from "@/core/chats/message-of.ts"
 import { api } from "@/core/net/api.ts"
@@ -8,15 +7,12 @@ import { encryptPayload } from "@/core/vault/chat-keys.ts"
 import { mapMessage } from "../shared/decode.ts"
 import { type ChatMessage, rowOf, type ServerChatMessage } from "../shared/message.ts"
 import type { ChatKeyHolder } from "./chat-key.ts"
+import { deleteOnServer } from "./deletions.ts"
 import { changeMessage, replaceMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
 
 /** By message. Side by side, the older of two quick edits could arrive last and stay. */
 const editLines = new Map<number | string, ReturnType<typeof runSerial>>()
-
-let deletions = 0
-// It is gone from the list, and would be back with the next start.
-askBeforeLoss(() => deletions > 0)
 
 const ownOf = (reactions: Reaction[] = []) => reactions.find(({ me }) => me)?.emoji ?? null
 
@@ -63,19 +59,14 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
   /** With the reader's last choice, by message, while the server is being told. */
   const shownReactions = new Map<ChatMessage["id"], Reaction[] | undefined>()
 
-  /** Of a hundred at once a slow line would answer only the first ones in time. */
-  const deleteInTurn = runSerial()
   const takeOut = async (id: number, path: string, method: string) => {
     const putBack = chat.takeOut(id)
-    deletions++
     try {
-      await deleteInTurn(() => api(path, { method }))
+      await deleteOnServer(id, { path, method })
       chat.remove([id])
     } catch (error) {
       putBack()
       throw error
-    } finally {
-      deletions--
     }
   }
 

@@ -12,6 +12,7 @@ import { localChatKey } from "@/core/vault/chat-keys.ts"
 import { openFile } from "@/core/vault/file-sealer.ts"
 import { isUnwritten, storeMedia, writeHeld } from "@/core/vault/media-vault.ts"
 import { forgetExpiredEdits } from "../shared/drafts.ts"
+import { finishDeletions } from "./deletions.ts"
 import { makeReady } from "./make-ready.ts"
 import {
   isMine,
@@ -348,8 +349,8 @@ async function flush(kind: OutboxItem["kind"]): Promise<void> {
   }
 }
 
-/** Sends what waits on this device. */
+/** Sends and deletes what waits on this device. */
 export async function flushOutbox(): Promise<void> {
   forgetExpiredEdits()
-  await Promise.all([flush("json"), flush("form"), deleteUnwanted(true)])
+  await Promise.all([flush("json"), flush("form"), deleteUnwanted(true), finishDeletions()])
 }
