@@ -115,7 +115,7 @@ test("a video call that comes in opens no camera in a tab that nobody sees", asy
   expect(getUserMedia).not.toHaveBeenCalled()
   hidden.mockRestore()
   document.dispatchEvent(new Event("visibilitychange"))
-  expect(getUserMedia).toHaveBeenCalledOnce()
+  await expect.poll(() => getUserMedia.mock.calls.length).toBe(1)
 })
 
 test("who waits goes on waiting while the call takes in a third person, and answered ends it", async () => {
