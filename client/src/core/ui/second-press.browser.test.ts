@@ -21,20 +21,21 @@ function showRows(...names: string[]): string[] {
   return pressed
 }
 
-/** A tap as iPhones tell of it: each is the first one. */
+/** A tap as iPhones tell of it: each is the first one. Answers whether it may mark words. */
 function tap(x: number, y: number, detail = 1) {
   const target = document.elementFromPoint(x, y)!
   const about = { clientX: x, clientY: y, bubbles: true, cancelable: true, detail }
   target.dispatchEvent(new PointerEvent("pointerdown", { ...about, pointerType: "touch" }))
-  target.dispatchEvent(new MouseEvent("mousedown", about))
+  const marks = target.dispatchEvent(new MouseEvent("mousedown", about))
   target.dispatchEvent(new MouseEvent("click", about))
+  return marks
 }
 
 test("a double tap falls only on what it began on; quick ones on different keys, or with words in between, all count", () => {
   const pressed = showRows("Анна", "Борис")
   const { left, top } = document.querySelector("button")!.getBoundingClientRect()
-  tap(left + 5, top + 5)
-  tap(left + 9, top + 5)
+  expect(tap(left + 5, top + 5)).toBe(true)
+  expect(tap(left + 9, top + 5)).toBe(false)
   expect(pressed).toEqual(["Анна"])
   document.body.dispatchEvent(new InputEvent("beforeinput"))
   tap(left + 5, top + 5, 2)

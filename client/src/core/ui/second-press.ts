@@ -21,11 +21,14 @@ function onPointerDown({ pointerType }: PointerEvent): void {
   isMeant = true
 }
 
-function onMouseDown({ clientX: x, clientY: y, timeStamp: at, detail }: MouseEvent): void {
+function onMouseDown(event: MouseEvent): void {
+  const { clientX: x, clientY: y, timeStamp: at, detail } = event
   const isQuick = at - first.at < BETWEEN_TAPS_MS && Math.hypot(x - first.x, y - first.y) < BESIDE_PX
   if (!hasWritten && (detail > 1 || (isTouch && isQuick))) {
     isMeant = meaningAt(first.x, first.y) === first.meaning.deref()
     first.at = at
+    // Safari would mark the nearest word.
+    if (!isMeant) event.preventDefault()
   } else first = { x, y, at, meaning: new WeakRef(meaningAt(x, y)) }
   hasWritten = false
 }
