@@ -134,14 +134,15 @@ test("a key, a good and a service are sold and bought, each paid once at the pri
     await setPrice(16)
     await expect(button(boris, "Оплатить")).toBeHidden()
     await boris.keyboard.press("Escape")
+    // These were the last two.
+    await expect(boris.getByText(/^0 объявлений/)).toBeVisible()
+    await boris.getByLabel("в наличии").uncheck()
     await button(boris, /Ключ редактора/).click()
   })
   await button(boris, "Показать").click()
   await expect(boris.getByText("AAAA-1111\nBBBB-2222")).toBeVisible()
   await button(boris, "Подтвердить получение").click()
   await expect(boris.getByText("Завершена")).toBeVisible()
-  // These were the last two.
-  await expect(boris.getByText(/^0 объявлений/)).toBeVisible()
 
   // Each sheet lies on the one from which it was opened, and leads back there.
   await boris.keyboard.press("Escape")
