@@ -1,4 +1,4 @@
-import type { Requested, ServerTime } from "./common.ts"
+import type { ServerTime } from "./common.ts"
 
 /** GET "/api/vlm/deposit/ton" */
 export type TonDepositInfo =
@@ -33,7 +33,7 @@ export interface DepositQuote {
 export type CardStage = "CARD_AWAITING" | "CARD_QUEUED" | "CARD_EXCHANGE" | "CARD_BANK" | "CARD_SENT"
 
 /** A request to top up with roubles. */
-export interface RubDeposit extends Requested {
+export interface RubDeposit {
   id: number
   method: string
   title?: string

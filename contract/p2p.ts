@@ -1,4 +1,4 @@
-import type { Requested, ServerTime } from "./common.ts"
+import type { ServerTime } from "./common.ts"
 import type { DealStep } from "./rules.ts"
 import type { User } from "./user.ts"
 
@@ -27,7 +27,7 @@ export type OrderAction = "pay" | "confirm" | "dispute" | "admit" | "cancel" | "
 export type OrderCan = Partial<Record<OrderAction | "chat" | "force_release", boolean>>
 
 /** One deal. */
-export interface P2POrder extends Requested {
+export interface P2POrder {
   id: number
   status: P2PStatus
   /** "proc": of a shop, whose customer may have no account. */

@@ -20,7 +20,6 @@ export function orderFor(app: Service, order: OrderRecord, userId: number): P2PO
   return {
     ...shown,
     merchant: side ? undefined : shown.merchant,
-    idempotency_key: side === "customer" ? shown.idempotency_key : undefined,
     amount_usdt: sum / MILLION,
     payout_amount: paid_out === undefined ? undefined : paid_out / MILLION,
     pay_window_min: RULES.p2p.pay_window_min,

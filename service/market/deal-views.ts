@@ -39,7 +39,6 @@ export function dealFor(app: Service, deal: DealRecord, role: DealRole, readerId
   const { buyer_id, seller_id, terms, checklist, stages } = deal
   return {
     ...summaryFor(app, deal, role, readerId),
-    idempotency_key: role === "buyer" ? deal.idempotency_key : undefined,
     terms,
     checklist,
     fee: deal.fee / MILLION,

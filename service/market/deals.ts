@@ -46,7 +46,7 @@ export function tell(app: Service, deal: DealRecord, userId: number, text: strin
 }
 
 type NewDeal = Pick<DealRecord, "buyer_id" | "seller_id" | "title" | "terms" | "sum" | "fee"> &
-  Partial<Pick<DealRecord, "stages" | "checklist" | "idempotency_key">> & {
+  Partial<Pick<DealRecord, "stages" | "checklist">> & {
     /** Goods that are there already: the buyer can open them at once, and the time to look at them begins. */
     secret?: string
     /** False: the seller learns of it in another way. */

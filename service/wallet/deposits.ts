@@ -2,7 +2,6 @@ import { randomBytes } from "node:crypto"
 import type { DepositQuote, RubDepositReply, RubDepositsReply } from "../../contract/deposits.ts"
 import { DAY } from "../base/clock.ts"
 import { badInput, Failure } from "../base/failure.ts"
-import { madeBy } from "../base/input.ts"
 import { type Service, shared } from "../base/service.ts"
 import { MILLION, readAmount } from "../people/balances.ts"
 import { depositTable, depositView, methodOf, moveDeposit, ownDeposit, rublesFor, sumFor } from "./deposits-store.ts"
@@ -75,7 +74,6 @@ export function deposits(app: Service) {
         step_at: clock.now(),
         expires_at: clock.now() + (isCard ? CARD_MS : SBP_MS),
         codes: 0,
-        ...madeBy(body),
       })
       return { deposit: depositView(app, deposit, origin) }
     },

@@ -10,7 +10,6 @@ import { Icon, IconBtn, Screen, Sheet, Spinner, useToast, Waiting } from "@/core
 import { useLocked } from "@/core/ui/use-locked.ts"
 import { Facts } from "@/wallet/shared/facts.tsx"
 import { COIN, fmtRubExact, fmtVlm } from "@/wallet/shared/money.ts"
-import { useMadePayment } from "@/wallet/shared/use-made-payment.ts"
 import { BackButton } from "./back-button.tsx"
 import { DealChat } from "./deal-chat.tsx"
 import css from "./deal-sheet.module.css"
@@ -60,7 +59,6 @@ function useOrder(id: number) {
     { every: isOpen ? OPEN_MS : CLOSED_MS },
   )
   const { data, reload, setData } = load
-  useMadePayment(data?.order)
   const app = useAppStore()
 
   const addMessage = (message: P2PMessage) => setData((old) => (old && withMessage(old, message)) as OrderReply)

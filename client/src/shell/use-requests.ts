@@ -13,7 +13,7 @@ import {
 } from "@/core/links/links.ts"
 import { notifyBridge } from "@/core/native/native.ts"
 import { useApp } from "@/core/session/use-app.ts"
-import { awaitPause } from "@/core/ui/too-soon.ts"
+import { unasked } from "@/core/ui/too-soon.ts"
 import { openByHandle } from "./open-by-handle.ts"
 import type { ShellParts } from "./shell-parts.ts"
 
@@ -66,7 +66,7 @@ async function openLaunch({ app, calls }: ShellParts, after: After) {
     ?.takeLaunch()
     .catch(() => null)) ?? { launch: null }
   if (!launch) return
-  awaitPause()
+  unasked(document.body)
   if (openInternal(launch.link ? internalRoute(launch.link) : null)) return
   const chatId = Number(launch.chat) || 0
   if (!chatId) return

@@ -9,7 +9,6 @@ import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Sheet, Waiting } from "@/core/ui/kit.ts"
 import { fmtVlm } from "@/wallet/shared/money.ts"
-import { useMadePayment } from "@/wallet/shared/use-made-payment.ts"
 import { TalkField, TalkList, TalkMessage } from "../shared/talk.tsx"
 import css from "./deal.module.css"
 import bits from "./deal-bits.module.css"
@@ -38,7 +37,6 @@ function OpenDeal({ id, onClose, onChanged }: Props & { id: number }) {
   const app = useAppStore()
   const load = useLoad((signal) => api<DealReply>(`/api/deals/${id}`, { signal }), [id])
   const { data, error, reload, setData } = load
-  useMadePayment(data?.deal)
   useEffect(() => {
     const stops = [
       app.getState().on("escrow:updated", (changed) => Number(changed.id) === id && void reload()),

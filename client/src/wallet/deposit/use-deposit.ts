@@ -3,7 +3,6 @@ import { useEffect, useEffectEvent, useMemo } from "react"
 import { serverMs } from "@/core/base/dates.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
-import { useMadePayment } from "../shared/use-made-payment.ts"
 import { isDepositActive } from "./rub-deposit.ts"
 
 /** When the request lapses, on this device's clock: counted from the answer, since that clock may be wrong. */
@@ -28,7 +27,6 @@ export function useDeposit(
     },
   )
   const deposit = data ?? initial
-  useMadePayment(deposit)
   const tellChange = useEffectEvent(() => onChange?.())
   const state = [deposit.status, deposit.stage, Boolean(deposit.pay_url)].join()
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever it changes
