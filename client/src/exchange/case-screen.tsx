@@ -1,7 +1,7 @@
 import type { CaseDecision, P2PCaseInfo } from "@contract/p2p.ts"
 import { type ReactNode, useEffect, useRef, useState } from "react"
-import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useDraft } from "@/core/hooks/use-draft.ts"
 import { useGone } from "@/core/hooks/use-gone.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"

@@ -2,7 +2,7 @@ import { runSerial } from "@/core/base/async.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { type ApiError, api } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
-import { keptRequests } from "../shared/kept-requests.ts"
+import { keptRequests } from "@/core/vault/kept-requests.ts"
 
 interface Deletion {
   path: string

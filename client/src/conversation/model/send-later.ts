@@ -1,7 +1,7 @@
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import { type ApiError, newSendId } from "@/core/net/api.ts"
 import { isAnswered, oneEffect } from "@/core/net/one-effect.ts"
-import { readDraft, writeDraft } from "../shared/drafts.ts"
+import { readDraft, writeDraft } from "@/core/vault/drafts.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { OpenScreen } from "./open-screen.ts"
 import { sendTimeLabel } from "./send-time.ts"

@@ -34,8 +34,8 @@ test("an app that was killed before the browser wrote the drafts to the disk has
   localStorage.clear()
   Object.assign(localStorage, disk)
 
-  const next = "./draft-copies.ts?after=the-kill"
-  const { restoreDrafts }: typeof import("./draft-copies.ts") = await import(/* @vite-ignore */ next)
+  const next = "../../core/vault/draft-copies.ts?after=the-kill"
+  const { restoreDrafts }: typeof import("@/core/vault/draft-copies.ts") = await import(/* @vite-ignore */ next)
   expect(await restoreDrafts()).toBe(true)
   expect([getDraft(1), getUnsent(1), getDraft(2), getDraftReply(2)]).toEqual(["", [], "набрано", 20])
   expect(localStorage.vm_draft_unsent_3).toContain("боту")

@@ -1,12 +1,12 @@
 import type { OrderReply } from "@contract/p2p.ts"
 import { createStore } from "zustand/vanilla"
-import { keptRequests } from "@/conversation/shared/kept-requests.ts"
 import { sleep } from "@/core/base/async.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { type ApiError, api, newIdempotencyKey } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
+import { keptRequests } from "@/core/vault/kept-requests.ts"
 
 // "Я оплатил" is pressed just back from the bank's app, often before the network is there. If it got lost, time would run
 // out and the coins would go back to the seller, with the money already sent.

@@ -8,8 +8,8 @@ import type {
   ListingRequest,
 } from "@contract/board.ts"
 import { useState } from "react"
-import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useFormDraft } from "@/core/hooks/use-form-draft.ts"
 import { type Load, useLoad } from "@/core/hooks/use-load.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"

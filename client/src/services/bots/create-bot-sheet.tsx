@@ -1,6 +1,6 @@
 import type { BotCreatedReply, BotRecord } from "@contract/own-bots.ts"
-import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useFormDraft } from "@/core/hooks/use-form-draft.ts"
 import type { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { inPage } from "@/core/ui/in-page.ts"

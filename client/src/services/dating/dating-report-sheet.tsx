@@ -1,7 +1,7 @@
 import type { DatingProfile, DatingReportReason } from "@contract/dating.ts"
 import { useState } from "react"
-import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useDraft } from "@/core/hooks/use-draft.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { Field, Icon, Row, Sheet, useToast } from "@/core/ui/kit.ts"

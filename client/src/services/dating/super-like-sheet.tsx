@@ -1,6 +1,6 @@
 import type { DatingIntroReply, DatingProfile, DatingSwipeReply } from "@contract/dating.ts"
-import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useDraft } from "@/core/hooks/use-draft.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import type { ApiError } from "@/core/net/api.ts"
 import { Sheet, Spinner, useToast } from "@/core/ui/kit.ts"

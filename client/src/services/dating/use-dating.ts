@@ -1,6 +1,6 @@
 import type { DatingFacts, DatingLimits, DatingMe, DatingSwipe, DatingSwipeReply } from "@contract/dating.ts"
 import { useCallback, useEffect, useRef } from "react"
-import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
+import { useFormDraft } from "@/core/hooks/use-form-draft.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useToast } from "@/core/ui/kit.ts"

@@ -1,6 +1,6 @@
 import type { DealDecision, EscrowDeal } from "@contract/deals.ts"
 import { useState } from "react"
-import { useDraft } from "@/conversation/shared/use-draft.ts"
+import { useDraft } from "@/core/hooks/use-draft.ts"
 import { useJustChanged } from "@/core/hooks/use-just-changed.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Confirm } from "@/core/ui/kit.ts"

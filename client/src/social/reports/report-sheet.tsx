@@ -1,7 +1,7 @@
 import type { ReportReply } from "@contract/reports.ts"
 import { useState } from "react"
-import { useDraft } from "@/conversation/shared/use-draft.ts"
 import { tellFailure, useAction } from "@/core/hooks/use-action.ts"
+import { useDraft } from "@/core/hooks/use-draft.ts"
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"

@@ -1,12 +1,11 @@
 import type { PublishedReply, StoryKind } from "@contract/stories.ts"
 import { createStore } from "zustand/vanilla"
-import { readDraft, writeDraft } from "@/conversation/shared/drafts.ts"
-import { draftKey } from "@/conversation/shared/use-draft.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { api } from "@/core/net/api.ts"
 import { oneEffect } from "@/core/net/one-effect.ts"
 import { NO_CONNECTION } from "@/core/net/transport.ts"
+import { draftKey, readDraft, writeDraft } from "@/core/vault/drafts.ts"
 import type { Steps, StoryDraft } from "./seal-story.ts"
 
 export interface StoryJob {

@@ -2,12 +2,12 @@ import type { Priced } from "@contract/common.ts"
 import { hmac } from "@noble/hashes/hmac.js"
 import { sha256 } from "@noble/hashes/sha2.js"
 import { bytesToHex, utf8ToBytes } from "@noble/hashes/utils.js"
-import { keptRequests } from "@/conversation/shared/kept-requests.ts"
 import { sleep } from "@/core/base/async.ts"
 import { findKeys, readJson, writeKey } from "@/core/base/storage.ts"
 import { ApiError, api, newSendId as idem } from "@/core/net/api.ts"
 import { isAnswered, isSettled, orAnew } from "@/core/net/one-effect.ts"
 import { getAccountId } from "@/core/net/session.ts"
+import { keptRequests } from "@/core/vault/kept-requests.ts"
 import { heldIdentity } from "@/core/vault/key-store.ts"
 
 export { idem }

@@ -1,5 +1,5 @@
 import { useState } from "react"
-import { useFormDraft } from "@/conversation/shared/use-form-draft.ts"
+import { useFormDraft } from "@/core/hooks/use-form-draft.ts"
 
 const KEEP_MS = 60 * 60_000
 

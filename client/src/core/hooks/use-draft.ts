@@ -1,10 +1,8 @@
 import { useEffect, useRef, useState } from "react"
-import { listen } from "@/core/base/window-events.ts"
-import { getAccountId } from "@/core/net/session.ts"
-import { useApp } from "@/core/session/use-app.ts"
-import { readDraft, writeDraft } from "./drafts.ts"
-
-export const draftKey = (name: string, userId: number) => `vm_draft_${name}_of_${userId}`
+import { listen } from "../base/window-events.ts"
+import { getAccountId } from "../net/session.ts"
+import { useApp } from "../session/use-app.ts"
+import { draftKey, readDraft, writeDraft } from "../vault/drafts.ts"
 
 /** These open something else in the place of a form: a top-up, a notification, a link. */
 const CALLS_AWAY = ["vm:open-wallet", "vm:open-chat", "vm:open-product"] as const

@@ -1,8 +1,8 @@
-import { readKey, writeKey } from "@/core/base/storage.ts"
-import { onAccountWipe } from "@/core/base/wipe.ts"
-import { getAccountId, getCachedUser } from "@/core/net/session.ts"
-import { transact } from "@/core/vault/local-db.ts"
-import { noTrace } from "@/core/vault/lock-config.ts"
+import { readKey, writeKey } from "../base/storage.ts"
+import { onAccountWipe } from "../base/wipe.ts"
+import { getAccountId, getCachedUser } from "../net/session.ts"
+import { transact } from "./local-db.ts"
+import { noTrace } from "./lock-config.ts"
 
 // A browser may write localStorage to the disk only minutes later, and an app that is killed begins with what lies there.
 // The device's database has a draft after a moment: what it knows better comes back from there.
