@@ -304,7 +304,7 @@ function AuthLayer({ children, onClose }: { children: React.ReactNode; onClose?:
       onMouseDown={(event) => event.target === event.currentTarget && onClose?.()}
     >
       <div className={`floating ${css.dialog}`} role="dialog" aria-modal="true" aria-label="Вход">
-        {onClose && <IconBtn className={css.close} name="close" size={18} title="Закрыть" onClick={onClose} />}
+        {onClose && <IconBtn className={css.close} name="close" size={18} title="Закрыть" wayBack onClick={onClose} />}
         {children}
       </div>
     </div>,

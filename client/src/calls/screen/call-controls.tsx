@@ -105,7 +105,14 @@ function Popup({ label, onClose, children }: PopupProps) {
   useDismiss(level, onClose)
   return (
     <>
-      <button type="button" className={css.backdrop} aria-label="Закрыть" tabIndex={-1} onClick={onClose} />
+      <button
+        type="button"
+        className={css.backdrop}
+        aria-label="Закрыть"
+        data-way-back
+        tabIndex={-1}
+        onClick={onClose}
+      />
       <div className={cls("floating", css.popup)} role="dialog" aria-label={label}>
         {children}
       </div>

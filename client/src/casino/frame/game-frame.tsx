@@ -142,7 +142,7 @@ export function GameFrame({ game, mode = "real", onClose, onSwitchReal, onNeedCo
       <Modal className={`webapp ${css.room}`} label={game.title} level={LEVELS.webapp} onClose={leave}>
         {!(isBare && session) && (
           <header className={isWide ? `${css.header} ${css.wide}` : css.header}>
-            <IconBtn name="back" title="Выйти из игры" onClick={leave} />
+            <IconBtn name="back" title="Выйти из игры" wayBack onClick={leave} />
             <span>
               {game.title}
               {mode === "demo" && " · демо"}

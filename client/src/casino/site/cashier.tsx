@@ -50,7 +50,7 @@ export function CashierModal({ tab: first = "deposit", need = 0, wallet, error, 
             </p>
           </div>
           <ShowRubToggle rub={rate} />
-          <IconBtn name="close" size={20} title="Закрыть кассу" onClick={onClose} />
+          <IconBtn name="close" size={20} title="Закрыть кассу" wayBack onClick={onClose} />
         </header>
         <Segments label="Что сделать" choices={CASHIER_TABS} value={tab} onChange={setTab} />
         <div className={css.body}>

@@ -168,7 +168,7 @@ function OpenDrawer({ onClose, ...nav }: NavProps & { onClose: () => void }) {
       >
         <header>
           <CasinoLogo />
-          <IconBtn name="close" size={20} title="Закрыть меню" />
+          <IconBtn name="close" size={20} title="Закрыть меню" wayBack />
         </header>
         <SideActions />
         <SideNav {...nav} />

@@ -112,7 +112,14 @@ function Commands({ commands, onPick, onClose }: CommandsProps) {
   useDismiss(LEVELS.menu, onClose)
   return (
     <>
-      <button type="button" className={css.backdrop} aria-label="Закрыть" tabIndex={-1} onClick={onClose} />
+      <button
+        type="button"
+        className={css.backdrop}
+        aria-label="Закрыть"
+        data-way-back
+        tabIndex={-1}
+        onClick={onClose}
+      />
       <div className={`floating ${css.commands}`} role="menu">
         {commands.map(({ command, description }) => (
           <button key={command} type="button" role="menuitem" onClick={() => onPick(command)}>

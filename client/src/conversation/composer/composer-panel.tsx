@@ -295,7 +295,14 @@ function SendMenu({ onClose, onLater }: { onClose: () => void; onLater: () => vo
   }
   return (
     <>
-      <button type="button" className={css.backdrop} aria-label="Закрыть" tabIndex={-1} onClick={onClose} />
+      <button
+        type="button"
+        className={css.backdrop}
+        aria-label="Закрыть"
+        data-way-back
+        tabIndex={-1}
+        onClick={onClose}
+      />
       <div ref={menu} className={`floating ${css.menu}`} role="menu">
         <button type="button" role="menuitem" onClick={sendSilently}>
           <Icon name="bellOff" size={18} />

@@ -109,7 +109,7 @@ function FormatBar({ onApply, onClose }: FormatProps) {
         />
       ))}
       <i />
-      <IconBtn name="close" size={18} title="Закрыть" onClick={onClose} />
+      <IconBtn name="close" size={18} title="Закрыть" wayBack onClick={onClose} />
     </div>
   )
 }

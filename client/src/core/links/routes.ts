@@ -110,13 +110,16 @@ export const fromOutside = (route: RouteTarget): RouteTarget =>
 let parkedRoute: RouteTarget | null = null
 let routesTaken = false
 
-/** Opens a route that came from outside, or keeps the latest one until somebody is signed in and the shell can show it. */
-export function deliverRoute(route: RouteTarget): void {
+/**
+ * Opens a route that came from outside, or keeps the latest one until somebody is signed in and the shell can show it.
+ * `isTapped`: in one of our notifications, by the person.
+ */
+export function deliverRoute(route: RouteTarget, isTapped = false): void {
   if (!routesTaken) {
     parkedRoute = route
     return
   }
-  awaitPause()
+  if (!isTapped) awaitPause()
   openInternal(route)
 }
 

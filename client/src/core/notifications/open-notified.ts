@@ -16,7 +16,7 @@ export function openNotified(about: PushData): Promise<void> {
  */
 export async function openSubject({ type, open, chat_id, msg_id, order_id, p2p_case }: PushData): Promise<void> {
   const route = open ? internalRoute(open) : null
-  if (route) return deliverRoute(route)
+  if (route) return deliverRoute(route, true)
 
   const [chat, message, order] = [Number(chat_id), Number(msg_id), Number(order_id)]
   if (chat) {

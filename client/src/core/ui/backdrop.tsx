@@ -10,6 +10,7 @@ export function Backdrop({ className, onPress, ...rest }: HTMLAttributes<HTMLDiv
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}
       <div
+        data-way-back
         {...rest}
         className={cls("sheet-backdrop", className)}
         onPointerDown={({ target, currentTarget }) => {

@@ -61,9 +61,12 @@ export interface IconBtnProps extends Omit<ButtonHTMLAttributes<HTMLButtonElemen
   /** Icon size, px. */
   size?: number
   danger?: boolean
+  /** It closes what it stands in, or leads back: see `second-press.ts`. */
+  wayBack?: boolean
 }
 
-export function IconBtn({ name, onClick, title, className, size = 22, disabled, danger, ...rest }: IconBtnProps) {
+export function IconBtn(props: IconBtnProps) {
+  const { name, onClick, title, className, size = 22, disabled, danger, wayBack, ...rest } = props
   return (
     <button
       type="button"
@@ -72,6 +75,7 @@ export function IconBtn({ name, onClick, title, className, size = 22, disabled, 
       title={title}
       aria-label={title}
       disabled={disabled}
+      data-way-back={wayBack}
       {...rest}
     >
       <Icon name={name} size={size} />

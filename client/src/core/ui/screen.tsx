@@ -25,7 +25,7 @@ export function Screen(props: ScreenProps) {
     <section className={cls("screen", css.screen, className)}>
       {(title || left || onBack) && (
         <header className={cls("screen-head", css.head)}>
-          {onBack && <IconBtn name="back" title="Назад" onClick={onBack} />}
+          {onBack && <IconBtn name="back" title="Назад" wayBack onClick={onBack} />}
           {left}
           {(title || subtitle || !left) && (
             <div className={css.titles}>

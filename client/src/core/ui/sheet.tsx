@@ -119,7 +119,9 @@ function OpenSheet({ onClose, title, children, tall, className }: Omit<SheetProp
             <h2 id={titleId} className={css.title}>
               {title}
             </h2>
-            {onClose && <IconBtn name="close" size={18} title="Закрыть" onClick={onClose} className={css.close} />}
+            {onClose && (
+              <IconBtn name="close" size={18} title="Закрыть" wayBack onClick={onClose} className={css.close} />
+            )}
           </div>
         )}
         <div ref={body} className={cls("sheet-body", css.body)} tabIndex={-1}>

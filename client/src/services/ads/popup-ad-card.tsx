@@ -73,7 +73,7 @@ function Panels({ ad, onGo, onClose, inline }: Props) {
     <>
       <Picture ad={ad} />
       {ad.sponsored && <span className={`chip ${css.tag}`}>Реклама</span>}
-      {onClose && <IconBtn name="close" size={18} title="Закрыть" className={css.close} onClick={onClose} />}
+      {onClose && <IconBtn name="close" size={18} title="Закрыть" wayBack className={css.close} onClick={onClose} />}
       {panel === "main" && (
         <div className={css.panel}>
           <h3>{ad.title || "Заголовок"}</h3>

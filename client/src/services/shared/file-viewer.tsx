@@ -67,7 +67,7 @@ export function FileViewer({ file, onClose }: Props) {
         onClose={onClose}
       >
         <div className={css.bar}>
-          <IconBtn name="back" title="Назад" onClick={onClose} />
+          <IconBtn name="back" title="Назад" wayBack onClick={onClose} />
           <span className={css.name}>{name || (isPicture ? "Фото" : "Файл")}</span>
           {isPicture && <IconBtn name="copy" title="Скопировать" disabled={isCopying} onClick={() => void copy()} />}
           <IconBtn
@@ -76,7 +76,7 @@ export function FileViewer({ file, onClose }: Props) {
             onClick={() => (blob ? setForwarding(true) : toast(notYet))}
           />
           <IconBtn name="download" title="Сохранить" disabled={isSaving} onClick={() => void save()} />
-          <IconBtn name="close" title="Закрыть" onClick={onClose} />
+          <IconBtn name="close" title="Закрыть" wayBack onClick={onClose} />
         </div>
         {isPicture ? (
           // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape

@@ -43,7 +43,7 @@ export function LiveTop({ isLive, clock, viewers, title, onClose }: TopProps) {
             <span>{title}</span>
           </span>
         )}
-        <IconBtn name="close" title="Закрыть" className={css.close} onClick={onClose} />
+        <IconBtn name="close" title="Закрыть" wayBack className={css.close} onClick={onClose} />
       </header>
       <OfflineBar />
     </div>

@@ -237,7 +237,7 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
           <time>{timeAgo(story.created_at)}</time>
         </span>
         <IconBtn name="more" title="Ещё" onClick={() => setSheet("menu")} />
-        <IconBtn name="close" title="Закрыть" onClick={onClose} />
+        <IconBtn name="close" title="Закрыть" wayBack onClick={onClose} />
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys and Space do the same */}
       <div className={css.stage} onPointerDown={onPress} onContextMenu={(event) => event.preventDefault()}>

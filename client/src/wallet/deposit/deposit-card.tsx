@@ -25,7 +25,7 @@ export function DepositCard({ title, onBack, children }: FrameProps) {
 
 export function BackToList({ onBack }: { onBack: () => void }) {
   return (
-    <button type="button" className={css.back} onClick={onBack}>
+    <button type="button" className={css.back} onClick={onBack} data-way-back>
       ← К списку заявок
     </button>
   )

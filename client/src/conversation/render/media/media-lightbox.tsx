@@ -82,7 +82,7 @@ export function MediaLightbox({ box, onChange, onClose }: Props) {
         <div className={css.bar}>
           <span className={css.title}>{list.length > 1 && `${index + 1} из ${list.length}`}</span>
           <IconBtn name="download" title="Сохранить" disabled={isSaving} onClick={() => void save()} />
-          <IconBtn name="close" title="Закрыть" onClick={onClose} />
+          <IconBtn name="close" title="Закрыть" wayBack onClick={onClose} />
         </div>
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
         {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}

@@ -30,7 +30,7 @@ export function OneViewViewer({ url, kind, caption, onClose }: Props) {
             <span className={css.badge}>1</span>
             Один просмотр
           </span>
-          <IconBtn name="close" title="Закрыть" onClick={onClose} />
+          <IconBtn name="close" title="Закрыть" wayBack onClick={onClose} />
         </div>
         <div className={css.media}>
           {kind === "video" ? (

@@ -205,9 +205,9 @@ function OpenWebApp({ bot, url, startParam, title = bot.name, onClose }: Props) 
       >
         <header className={css.header} style={{ backgroundColor: colors.header, color: inkOn(colors.header) }}>
           {canGoBack ? (
-            <IconBtn name="back" title="Назад" onClick={() => send("back_button_pressed")} />
+            <IconBtn name="back" title="Назад" wayBack onClick={() => send("back_button_pressed")} />
           ) : (
-            <IconBtn name="close" title="Закрыть" onClick={() => void close()} />
+            <IconBtn name="close" title="Закрыть" wayBack onClick={() => void close()} />
           )}
           <span>
             <b>{title}</b>

@@ -73,6 +73,7 @@ function OpenMenu({ target }: { target: MenuTarget }) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes it with Escape */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard closes it with Escape */}
       <div
+        data-way-back
         className={cls("msg-menu", css.backdrop)}
         onClick={(event) => event.target === event.currentTarget && tools.closeMenu()}
         onContextMenu={(event) => {

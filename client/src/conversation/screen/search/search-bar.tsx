@@ -120,7 +120,7 @@ function OpenBar({ text }: { text: string }) {
         <IconBtn name="arrowUp" size={20} title="Раньше" onClick={() => step(1)} />
         <IconBtn name="arrowDown" size={20} title="Позже" onClick={() => step(-1)} />
         <IconBtn name="calendar" size={20} title="Перейти к дате" onClick={() => setDateOpen(true)} />
-        <IconBtn name="close" size={20} title="Закрыть поиск" onClick={close} />
+        <IconBtn name="close" size={20} title="Закрыть поиск" wayBack onClick={close} />
       </div>
       {isLong && hasMore && !isWalking && (
         <button type="button" className={css.deeper} onClick={() => void searchDeeper()}>
