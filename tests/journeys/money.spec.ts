@@ -75,9 +75,7 @@ test("money moves once, however many answers get lost", async ({ person, service
   await boris.page.getByText("Vellomirk Premium").click()
   const premium = sheetOf(boris.page, "Vellomirk Premium")
   await premium.getByRole("button", { name: "3 мес." }).click()
-  await pressTwice(boris.page, "/api/vlm/premium", () =>
-    premium.getByRole("button", { name: "Купить Premium за 13,47" }).click(),
-  )
+  await pressTwice(boris.page, "/api/vlm/premium", () => premium.getByRole("button", { name: /за 13,47/ }).click())
   await hasSaid(boris.page, "Premium активирован")
   await boris.page.keyboard.press("Escape")
   await expect.poll(() => balanceOf(boris)).toBe(97.03)

@@ -96,7 +96,7 @@ function useSeenMark({ order, messages }: Partial<OrderReply>) {
 /** One deal for the two who trade: what it waits for, where the money goes, and what they say to each other. */
 export function DealSheet({ id, onClose, onChanged, embedded, asScreen, backLabel = "Сделки" }: Props) {
   const load = useOrder(id)
-  const { data, error, reload, setData, addMessage } = load
+  const { data, error, reload, take, addMessage } = load
   useSeenMark(data ?? {})
   useEffect(() => showDeal(id), [id])
   const box = useRef<HTMLDivElement>(null)
@@ -107,7 +107,7 @@ export function DealSheet({ id, onClose, onChanged, embedded, asScreen, backLabe
   }, [isLoaded])
   const title = `Сделка #${data?.order.id ?? id}`
   const content = data ? (
-    <Deal {...data} onReply={setData} onMessage={addMessage} onChanged={onChanged} />
+    <Deal {...data} onReply={(reply) => void take(reply, reply)} onMessage={addMessage} onChanged={onChanged} />
   ) : (
     <Waiting error={error} onRetry={reload} />
   )

@@ -22,15 +22,22 @@ interface Props {
 }
 
 export function PremiumPanel({ wallet, onChanged }: Props) {
-  const { data: info, error, reload, setData } = useLoad((signal) => api<PremiumStatus>(PATH, { signal }), [])
+  const {
+    data: info,
+    error,
+    reload,
+    take,
+  } = useLoad((signal) => api<PremiumStatus>(PATH, { signal }), [], {
+    on: ["vlm:updated"],
+  })
   if (!info) return <Waiting error={error} onRetry={reload} />
   const { staff, active, until, perks } = info
   const end = active && formatDate(until)
   const state = staff ? "Включён навсегда" : end && `Активен до ${end}`
   const bought = (next: PremiumStatus) => {
-    // Asked for again, it could take long, and the button would offer the same once more.
-    setData(next)
     onChanged?.()
+    // The button waits for it: it would offer the same once more.
+    return take(next, next)
   }
   return (
     <div className={css.panel}>
@@ -59,7 +66,7 @@ export function PremiumPanel({ wallet, onChanged }: Props) {
 interface PickerProps {
   info: PremiumStatus
   balance: number
-  onBought: (now: PremiumStatus) => void
+  onBought: (now: PremiumStatus) => Promise<void>
   reload: () => void
 }
 
@@ -71,7 +78,7 @@ function PremiumTermPicker({ info: { active, price_vlm_month }, balance, onBough
   const [buy, buying] = useAction(async () => {
     const now = await payOnce<PremiumStatus>(PATH, { months }, { expected_price: price }).catch(lookAgain(reload))
     toast("Premium активирован", "success")
-    onBought(now)
+    await onBought(now)
   })
   return (
     <section className={css.terms}>

@@ -38,7 +38,7 @@ function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: Re
     },
     [onCount],
   )
-  const { data, error, reload, setData } = useLoad(
+  const { data, error, reload, take } = useLoad(
     async () => counted(await api<SessionsReply>("/api/sessions")),
     [counted],
     { on: ["session:new", "login:decided"] },
@@ -46,7 +46,8 @@ function Sessions({ onCount, children }: Pick<Props, "onCount"> & { children: Re
 
   const changeList = async (path: string, method: string) => {
     try {
-      setData(counted(await api<SessionsReply>(path, { method })))
+      const next = await api<SessionsReply>(path, { method })
+      await take(next, counted(next))
     } catch (error) {
       // The answer may be lost and the session ended all the same.
       void reload()

@@ -24,7 +24,7 @@ const KINDS = [
 export function CallLinksSheet({ onClose }: { onClose: () => void }) {
   const toast = useToast()
   const [shared, setShared] = useState<CallLinkRecord | null>(null)
-  const { data, error, reload, setData } = useLoad(
+  const { data, error, reload, setData, take } = useLoad(
     async (signal) => (await api<CallLinksReply>("/api/call-links", { signal })).links,
     [],
   )
@@ -34,10 +34,12 @@ export function CallLinksSheet({ onClose }: { onClose: () => void }) {
       api<CallLinkReply>("/api/call-links", { method: "POST", body: { call_type }, idemKey }),
     )
     const copying = copyOnArrival(making.then(({ link }) => callLinkUrl(link.token)))
-    const { link } = await making
+    const answer = await making
+    const { link } = answer
     // Alone, it would look like the whole list.
     if (!data) void reload()
-    else setData((links = []) => [{ ...link, in_call: 0 }, ...links.filter(({ token }) => token !== link.token)])
+    else
+      void take(answer, (links = []) => [{ ...link, in_call: 0 }, ...links.filter(({ token }) => token !== link.token)])
     if (await copying) toast("Ссылка скопирована — отправьте её тем, кого зовёте", "success")
     setShared(link)
   })

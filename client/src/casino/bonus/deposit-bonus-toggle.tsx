@@ -12,21 +12,21 @@ export function DepositBonusToggle() {
   const toast = useToast()
   const {
     data: offer,
-    setData,
+    take,
     reload,
   } = useLoad(async (signal) => (await api<CasinoBonusState>("/api/casino/bonus", { signal })).deposit, [], {
     on: ["vlm:updated"],
   })
   const [change, busy] = useAction(async (on: boolean) => {
     const body = { on }
-    const { deposit } = await api<DepositBonusReply>("/api/casino/deposit-bonus", { method: "POST", body }).catch(
+    const answer = await api<DepositBonusReply>("/api/casino/deposit-bonus", { method: "POST", body }).catch(
       (error) => {
         // The choice may have been saved although its answer was lost.
         void reload()
         throw error
       },
     )
-    setData(deposit)
+    await take(answer, answer.deposit)
     if (!offer) return
     const { pct, min } = offer
     toast(

@@ -1,8 +1,10 @@
+import type { Repeated } from "@contract/common.ts"
 import { type DependencyList, useCallback, useEffect, useRef, useState } from "react"
 import { latest } from "../base/async.ts"
-import { isOldAnswer } from "../net/api.ts"
 import { useRetry } from "../ui/use-retry.ts"
 import { type ReloadEvents, useReloadOn } from "./use-reload-on.ts"
+
+type Next<T> = T | ((old: T | undefined) => T)
 
 export interface Load<T> {
   /** Stays while a newer answer is on its way or failed. */
@@ -10,8 +12,13 @@ export interface Load<T> {
   error: Error | undefined
   loading: boolean
   reload: () => Promise<void>
-  /** For answers that bring the new state with them. In place of one that came again it is loaded. */
-  setData: (next: T | ((old: T | undefined) => T)) => void
+  /** For what is known to have changed. */
+  setData: (next: Next<T>) => void
+  /**
+   * For an answer that brings the new state with it. One that came again tells what happened then, not how things stand:
+   * the state is loaded, and what stood there before is gone if that fails. Whoever waits for it keeps the button busy.
+   */
+  take: (answer: object, next: Next<T>) => Promise<void>
 }
 
 interface LoadOptions<T> {
@@ -34,6 +41,8 @@ export function useLoad<T>(
 ): Load<T> {
   const [state, setState] = useState<{ data?: T; error?: Error; loading: boolean }>({ loading: true })
   const begin = useRef(latest()).current
+  /** What is shown was true before the change that an answer tells of. */
+  const isPast = useRef(false)
   /** Ends the load that is under way. */
   const abort = useRef<AbortController>(undefined)
   const current = useRef(load)
@@ -47,9 +56,13 @@ export function useLoad<T>(
     setState((old) => ({ ...old, loading: true }))
     try {
       const data = await current.current(run.signal)
-      if (isLatest()) setState({ data, loading: false })
+      if (!isLatest()) return
+      isPast.current = false
+      setState({ data, loading: false })
     } catch (error) {
-      if (isLatest()) setState((old) => ({ data: old.data, error: error as Error, loading: false }))
+      if (!isLatest()) return
+      const isWrong = isPast.current
+      setState((old) => ({ data: isWrong ? undefined : old.data, error: error as Error, loading: false }))
     } finally {
       if (isLatest()) abort.current = undefined
     }
@@ -83,8 +96,7 @@ export function useLoad<T>(
   }, [wait, evenHidden, state, reload])
 
   const setData = useCallback(
-    (next: T | ((old: T | undefined) => T)) => {
-      if (isOldAnswer()) return void reload()
+    (next: Next<T>) => {
       setState((old) => ({ ...old, data: typeof next === "function" ? (next as (old?: T) => T)(old.data) : next }))
       // An answer asked for before this change would undo it.
       if (abort.current) void reload()
@@ -92,5 +104,14 @@ export function useLoad<T>(
     [reload],
   )
 
-  return { data: state.data, error: state.error, loading: state.loading, reload, setData }
+  const take = useCallback(
+    async (answer: object, next: Next<T>) => {
+      if (!(answer as Repeated).repeated) return setData(next)
+      isPast.current = true
+      await reload()
+    },
+    [reload, setData],
+  )
+
+  return { data: state.data, error: state.error, loading: state.loading, reload, setData, take }
 }

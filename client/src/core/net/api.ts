@@ -1,5 +1,5 @@
 import type { SaltReply } from "@contract/auth.ts"
-import type { ApiErrorBody, Repeated } from "@contract/common.ts"
+import type { ApiErrorBody } from "@contract/common.ts"
 import { bytesToHex, randomBytes } from "@noble/hashes/utils.js"
 import { derivePasswordKeys } from "../base/crypto.ts"
 import { reprobeBases } from "./mirrors.ts"
@@ -112,10 +112,6 @@ async function send(path: string, headers: Record<string, string>, content: Body
   return { status: response.status, ok: response.ok, reply }
 }
 
-let isOld = false
-/** While somebody is given an answer that came again: it tells what happened, not how things stand. */
-export const isOldAnswer = () => isOld
-
 /** The request function of the client: returns the parsed body or throws an `ApiError` whose message can be shown. */
 export async function api<T = unknown>(path: string, options: ApiOptions = {}): Promise<T> {
   const { method = "GET", body, formData, auth = true, retry = true, signal, timeout, staff } = options
@@ -140,12 +136,6 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
     // Taken for success, it would cost what the person has just made; taken for a refusal, nobody would try again.
     void reprobeBases()
     throw new ApiError(NO_ANSWER)
-  }
-  if ((reply as Repeated).repeated) {
-    isOld = true
-    setTimeout(() => {
-      isOld = false
-    })
   }
   if (ok) return reply as T
 

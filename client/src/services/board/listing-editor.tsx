@@ -38,7 +38,7 @@ const PATH = "/api/board/listings"
 export function BoardListingEditor({ meta, listing, onClose, onSaved }: Props) {
   const [answered, setAnswered] = useState(listing)
   const id = answered?.id
-  const { data, setData } = useLoad(
+  const { data, take } = useLoad(
     async (signal) => (id ? (await api<ListingPage>(`${PATH}/${id}`, { signal })).listing : undefined),
     [id],
     { on: ["board:listing"] },
@@ -46,9 +46,9 @@ export function BoardListingEditor({ meta, listing, onClose, onSaved }: Props) {
   /** It changes while it stands here: units are sold, or come into stock. */
   const saved = data ?? answered
   const [step, setStep] = useState(listing ? 3 : 1)
-  const keep = (next: BoardListing) => {
-    setAnswered(next)
-    setData(next)
+  const keep = (answer: BoardListingReply) => {
+    setAnswered(answer.listing)
+    void take(answer, answer.listing)
     onSaved()
   }
   const title = listing ? "Изменить объявление" : `Новое объявление · шаг ${step} из ${FINISH}`
@@ -78,7 +78,7 @@ interface WritingProps {
   saved: BoardListing | undefined
   step: number
   setStep: (step: number) => void
-  onSaved: (listing: BoardListing) => void
+  onSaved: (answer: BoardListingReply) => void
 }
 
 function Writing({ meta, old, saved, step, setStep, onSaved }: WritingProps) {
@@ -102,11 +102,11 @@ function Writing({ meta, old, saved, step, setStep, onSaved }: WritingProps) {
   const [save, busy] = useAction(async () => {
     const isStockTyped = form.stock !== start.stock || form.unlimited !== start.unlimited
     const words = requestOf(form, !saved || isStockTyped)
-    if (saved) onSaved((await update(saved, words)).listing)
+    if (saved) onSaved(await update(saved, words))
     else {
-      const { listing, first } = await create(words)
-      onSaved(listing)
-      if (first !== words) onSaved((await update(listing, words)).listing)
+      const { first, ...made } = await create(words)
+      onSaved(made)
+      if (first !== words) onSaved(await update(made.listing, words))
     }
     drop(form)
     setStep(FINISH)

@@ -19,7 +19,7 @@ const MOST_PHOTOS = 4
 interface Props {
   listing: BoardListing
   fees: BoardFees
-  onChanged: (listing: BoardListing) => void
+  onChanged: (answer: BoardListingReply) => void
   onBack: () => void
   onClose: () => void
 }
@@ -40,16 +40,17 @@ export function ListingFinish({ listing, fees, onChanged, onBack, onClose }: Pro
   })
   const [publish, busy] = useAction(async () => {
     await addWritten()
-    const next = await publishListing(id)
-    if (!next) return
+    const answer = await publishListing(id)
+    if (!answer) return
+    const next = answer.listing
     if (next.status === "sold_out") {
-      onChanged(next)
+      onChanged(answer)
       throw new Error(outOfStock(kind))
     }
     if (next.status === "removed") toast(`Снято: ${next.moderation_note ?? ""}`, "error")
     else if (next.status === "active") toast("Опубликовано", "success")
     else toast(next.status === "review" ? "Отправлено на проверку" : "Сохранено", "success")
-    onChanged(next)
+    onChanged(answer)
     onClose()
   })
   return (
@@ -87,13 +88,13 @@ function Photos({ listing: { id, photos }, onChanged }: Pick<Props, "listing" | 
   const [add, busy] = useAction(async (file: File) => {
     const formData = new FormData()
     formData.set("photo", await compressPhoto(file))
-    const { listing } = await once([file.name, file.size, file.lastModified], (idemKey) =>
+    const answer = await once([file.name, file.size, file.lastModified], (idemKey) =>
       api<BoardListingReply>(path, { method: "POST", formData, idemKey }),
     )
-    onChanged(listing)
+    onChanged(answer)
   })
   const [remove, removing] = useAction(async (url: string) => {
-    onChanged((await api<BoardListingReply>(path, { method: "DELETE", body: { url } })).listing)
+    onChanged(await api<BoardListingReply>(path, { method: "DELETE", body: { url } }))
   })
   return (
     <section>

@@ -33,8 +33,9 @@ export function MyListingCard({ l, fees, onEdit, onChanged, onOpen }: Props) {
     onChanged()
   })
   const [publish, publishing] = useAction(async () => {
-    const next = await publishListing(id)
-    if (!next) return
+    const answer = await publishListing(id)
+    if (!answer) return
+    const next = answer.listing
     onChanged()
     if (next.status === "removed") throw new Error(`Снято: ${next.moderation_note ?? ""}`)
     if (next.status === "sold_out") throw new Error(outOfStock(l.kind))

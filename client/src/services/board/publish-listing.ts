@@ -1,4 +1,4 @@
-import type { BoardListing, BoardListingReply } from "@contract/board.ts"
+import type { BoardListingReply } from "@contract/board.ts"
 import type { ApiError } from "@/core/net/api.ts"
 import { askConfirm } from "@/core/ui/kit.ts"
 import { COIN } from "@/wallet/shared/money.ts"
@@ -6,9 +6,8 @@ import { payOnce } from "@/wallet/shared/pay.ts"
 import { paying } from "./paying.ts"
 
 /** Without a free place left the seller first hears what another one costs. Null: they don't want it. */
-export async function publishListing(id: number): Promise<BoardListing | null> {
-  const send = async (agreed?: object) =>
-    (await paying(payOnce<BoardListingReply>(`/api/board/listings/${id}/publish`, {}, agreed))).listing
+export async function publishListing(id: number): Promise<BoardListingReply | null> {
+  const send = (agreed?: object) => paying(payOnce<BoardListingReply>(`/api/board/listings/${id}/publish`, {}, agreed))
   let price: number
   try {
     return await send()

@@ -30,7 +30,7 @@ export interface CardForm extends Omit<DatingFacts, "interests" | "height"> {
 /** The person's state in the dating section: the one copy that all of it shows and changes. */
 export function useDating() {
   const toast = useToast()
-  const { data: me, error, reload, setData } = useLoad(fetchDatingMe, [], NEWS)
+  const { data: me, error, reload, take } = useLoad(fetchDatingMe, [], NEWS)
   // Changes of the card outlive its tab, not the section.
   const cardDraft = useFormDraft<CardForm>("dating_card", Boolean(me?.profile))
   const newest = useRef(me)
@@ -46,13 +46,13 @@ export function useDating() {
   const setMe = useCallback(
     (next: DatingMe) => {
       newest.current = next
-      setData(next)
+      return take(next, next)
     },
-    [setData],
+    [take],
   )
   const setLimits = useCallback(
     (limits: DatingLimits | undefined) => {
-      if (limits && newest.current) setMe({ ...newest.current, limits })
+      if (limits && newest.current) void setMe({ ...newest.current, limits })
     },
     [setMe],
   )
@@ -62,7 +62,7 @@ export function useDating() {
     (request: (now: DatingMe) => Promise<DatingMe>): Promise<DatingMe> => {
       const mine = line.current.then(async () => {
         const next = await request(newest.current!)
-        setMe(next)
+        await setMe(next)
         return next
       })
       // Things stand differently from what was known, or the answer was lost after it took effect.
@@ -76,7 +76,7 @@ export function useDating() {
   const purchase = async (path: string, price: number, reason: string): Promise<boolean> => {
     const answer = await buy<DatingMe, object>(path, {}, reason, { expected_price: price }).catch(lookAgain(reload))
     if (!answer) return false
-    if ("profile" in answer) setMe(answer)
+    if ("profile" in answer) await setMe(answer)
     else await reload()
     return true
   }

@@ -31,10 +31,11 @@ interface Props {
 export function ProfileGeoStatus({ title = "Профиль", onChanged, version }: Props) {
   const toast = useToast()
   // biome-ignore lint/correctness/useExhaustiveDependencies: loaded anew with it
-  const { data: st, error, reload, setData } = useLoad(fetchProfileStatus, [version])
+  const { data: st, error, reload, take } = useLoad(fetchProfileStatus, [version])
   const [open, setOpen] = useState<"home" | "away" | null>(null)
   const [save, busy] = useAction(async (body: ProfileChange) => {
-    setData(await changeProfile(body))
+    const next = await changeProfile(body)
+    await take(next, next)
     toast("Сохранено", "success")
     onChanged()
   })

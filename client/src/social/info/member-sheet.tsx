@@ -148,7 +148,7 @@ export function MemberSheet({ chat, member, onClose }: Props) {
 function AdminRightsSheet({ chat, member, onClose }: Props) {
   const toast = useToast()
   const path = `/api/groups/${chat.id}/admins/${member.id}/rights`
-  const { data, error, setData } = useLoad((signal) => api<AdminRightsReply>(path, { signal }), [path])
+  const { data, error, take } = useLoad((signal) => api<AdminRightsReply>(path, { signal }), [path])
   const close = useEffectEvent(onClose)
   useEffect(() => {
     if (!error) return
@@ -168,9 +168,10 @@ function AdminRightsSheet({ chat, member, onClose }: Props) {
               title={label}
               sub={hint}
               isOn={data.rights[id] !== false}
-              keep={async (on) =>
-                setData(await api<AdminRightsReply>(path, { method: "POST", body: { rights: { [id]: on } } }))
-              }
+              keep={async (on) => {
+                const next = await api<AdminRightsReply>(path, { method: "POST", body: { rights: { [id]: on } } })
+                await take(next, next)
+              }}
             />
           ))}
         </div>

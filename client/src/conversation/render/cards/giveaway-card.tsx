@@ -27,7 +27,7 @@ interface Props {
 
 export function GiveawayCard({ payload, mine, myId }: Props) {
   const path = `/api/vlm/giveaways/${payload.id}`
-  const { data, error, setData } = useLoad(
+  const { data, error, take } = useLoad(
     async (signal) => (payload.id ? (await api<GiveawayReply>(path, { signal })).giveaway : undefined),
     [path, payload.id],
   )
@@ -35,8 +35,8 @@ export function GiveawayCard({ payload, mine, myId }: Props) {
   const once = useOneEffect()
   const [claim, busy] = useAction(async () => {
     setRefused("")
-    const { giveaway } = await once(path, (idemKey) => api<GiveawayReply>(`${path}/claim`, { method: "POST", idemKey }))
-    setData(giveaway)
+    const answer = await once(path, (idemKey) => api<GiveawayReply>(`${path}/claim`, { method: "POST", idemKey }))
+    await take(answer, answer.giveaway)
   }, setRefused)
 
   const { total, count } = data ?? payload
