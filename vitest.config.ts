@@ -65,6 +65,7 @@ export default defineConfig(async () => {
               "idb",
               "@capacitor/core",
               "@mediapipe/tasks-vision",
+              "mediabunny",
               "pdfjs-dist/legacy/build/pdf.mjs",
             ],
           },
