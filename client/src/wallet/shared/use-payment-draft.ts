@@ -13,9 +13,11 @@ const underway = new Set<string>()
 export function usePaymentDraft<T extends object>(name: string, untilClosed?: boolean) {
   type Kept = Partial<T & { at: number }>
   const [kept, change, drop] = useFormDraft<T & { at: number }>(name, untilClosed)
-  const [since] = useState(() => Date.now() - (underway.has(name) ? 0 : KEEP_MS))
+  const [hourAgo] = useState(() => Date.now() - KEEP_MS)
+  const [since] = useState(underway.has(name) ? hourAgo + KEEP_MS : hourAgo)
   const [onTheWay, setOnTheWay] = useState<Kept | null>(null)
-  const isOld = (kept.at ?? 0) < since
+  // Earlier versions kept a deal's form, or a shop's, without its time.
+  const isOld = (kept.at ?? hourAgo) < since
   const typed: Kept = onTheWay ?? (isOld ? {} : kept)
 
   const type = (next: Partial<T>) => {
