@@ -5,11 +5,16 @@ type Load = <T>(begin: () => Promise<T>, files?: string[]) => Promise<T>
 
 const AGAIN_MS = 1000
 
+/** The server has only the files of a newer version. */
+export class Outdated extends Error {}
+
 const arrived = new Set<string>()
 
 async function fetchAll(files: string[]): Promise<void> {
   const fetchOne = async (file: string) => {
-    await (await fetch(`/${file}`)).blob()
+    const answer = await fetch(`/${file}`)
+    if (answer.status === 404) throw new Outdated("Вышла новая версия. Перезагрузите приложение")
+    await answer.blob()
     arrived.add(file)
   }
   await Promise.all(files.filter((file) => !arrived.has(file)).map(fetchOne))

@@ -1,5 +1,7 @@
 import { Component, type ErrorInfo, type ReactNode } from "react"
+import { Outdated } from "../base/load-part.ts"
 import css from "./error-boundary.module.css"
+import { NewVersion } from "./states.tsx"
 
 interface Props {
   /** Shown to the user: which part of the app it is. */
@@ -57,6 +59,7 @@ export class ErrorBoundary extends Component<Props, { error: unknown; failed: bo
 }
 
 export function ErrorCard({ name, error, onRetry }: { name?: string; error: unknown; onRetry: () => void }) {
+  if (error instanceof Outdated) return <NewVersion />
   const text = String((error as Error | undefined)?.message || error).slice(0, 200)
   return (
     <div className={`card ${css.card}`} role="alert">

@@ -1,10 +1,11 @@
 import { type ComponentType, createContext, type ReactNode, useCallback, useContext, useEffect, useState } from "react"
+import { Outdated } from "../base/load-part.ts"
 import { ErrorBoundary } from "./error-boundary.tsx"
 import { Layer } from "./layer.tsx"
 import css from "./lazy-screen.module.css"
 import { Screen } from "./screen.tsx"
 import { Sheet } from "./sheet.tsx"
-import { LoadError, Waiting } from "./states.tsx"
+import { LoadError, NewVersion, Waiting } from "./states.tsx"
 import { useRetry } from "./use-retry.ts"
 
 export type LazyScreen<P> = ComponentType<P> & { preload(): Promise<void> }
@@ -35,7 +36,7 @@ export function lazyScreen<P extends object>(
       },
       (cause) => {
         running = undefined
-        throw new Error("Экран не загрузился. Проверьте интернет", { cause })
+        throw cause instanceof Outdated ? cause : new Error("Экран не загрузился. Проверьте интернет", { cause })
       },
     )
     return running
@@ -75,8 +76,10 @@ export function lazyScreen<P extends object>(
 
     const { onBack, onClose, onCancel } = props as Partial<Record<"onBack" | "onClose" | "onCancel", () => void>>
     const leave = onBack ?? onClose ?? onCancel
-    const failure = (retry: () => void) => <Failure overlay={overlay} onLeave={leave} onRetry={retry} />
-    if (error) return failure(again)
+    const failure = (retry: () => void, reason: unknown) => (
+      <Failure overlay={overlay} error={reason} onLeave={leave} onRetry={retry} />
+    )
+    if (error) return failure(again, error)
     if (!ready) return overlay ? <Layer>{WAITING_ABOVE}</Layer> : WAITING
     const Ready = ready
     return (
@@ -105,16 +108,18 @@ const WAITING_ABOVE = (
 )
 
 interface FailureProps extends LazyOptions {
+  error: unknown
   onLeave?: () => void
   onRetry: () => void
 }
 
-function Failure({ overlay, onLeave, onRetry }: FailureProps) {
+function Failure({ overlay, error, onLeave, onRetry }: FailureProps) {
   const [closed, setClosed] = useState(false)
+  const content = error instanceof Outdated ? <NewVersion /> : <LoadError onRetry={onRetry} />
   if (!overlay) {
     return (
       <Screen onBack={onLeave && (() => onLeave())} className={onLeave ? undefined : "static"}>
-        <LoadError onRetry={onRetry} />
+        {content}
       </Screen>
     )
   }
@@ -124,7 +129,7 @@ function Failure({ overlay, onLeave, onRetry }: FailureProps) {
   }
   return (
     <Sheet open={!closed} onClose={close}>
-      <LoadError onRetry={onRetry} />
+      {content}
     </Sheet>
   )
 }

@@ -53,6 +53,17 @@ export function LoadError({ error, onRetry }: LoadErrorProps) {
   )
 }
 
+/** Stands where a screen of this version would, when the server has only the next one's. */
+export function NewVersion() {
+  return (
+    <Empty icon="download" title="Вышла новая версия" text="Этот экран откроется после обновления">
+      <button type="button" className="btn primary" onClick={() => location.reload()}>
+        Обновить
+      </button>
+    </Empty>
+  )
+}
+
 /** Stands where something is being loaded, and says so when that failed or takes long. */
 export function Waiting(props: LoadErrorProps) {
   if (props.error) return <LoadError {...props} />
