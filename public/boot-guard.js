@@ -1,5 +1,5 @@
-// Tells what happened when the client draws nothing. It has to run where the client can't, so it is served as it stands
-// here, in the oldest syntax there is.
+// Asks again for what the start needs, and tells what happened when the client draws nothing. It has to run where the
+// client can't, so it stands in the page as it stands here, in the oldest syntax there is.
 ;(function () {
   var errs = []
 
@@ -7,34 +7,36 @@
     if (errs.length < 10) errs.push(String(line).slice(0, 300))
   }
 
-  // A request that got lost costs neither the start nor its looks.
-  function fetchAgain(element) {
-    var copy = document.createElement(element.tagName)
-    for (var i = 0; i < element.attributes.length; i++) {
-      copy.setAttribute(element.attributes[i].name, element.attributes[i].value)
-    }
-    element.parentNode.replaceChild(copy, element)
-  }
-
+  // One lost request costs neither the start nor its looks. The built page marks what it needs; what the client loads
+  // later it looks after itself.
+  //
   // Safari takes a preload that got lost for the script itself, until another kind of request has brought it. Firefox asks
   // for a script only once in a page: there the copy fails at once, and nothing is lost with a page that shows nothing.
-  var copied = false
-  function startAgain(script) {
-    var files = [script.src]
+  function askAgain(element) {
+    var isScript = element.tagName === "SCRIPT"
+    var files = [element.src || element.href]
     var preloads = document.querySelectorAll("link[rel=modulepreload]")
-    for (var i = 0; i < preloads.length; i++) files.push(preloads[i].href)
+    for (var i = 0; isScript && i < preloads.length; i++) files.push(preloads[i].href)
     Promise.all(
       files.map(function (file) {
         return fetch(file).then(function (answer) { return answer.blob() })
       })
     ).then(
       function () {
-        if (!copied) fetchAgain(script)
+        if (element.getAttribute("data-start") !== "again") replace(element)
         else if (performance.getEntriesByType("navigation")[0].type !== "reload") location.reload()
-        copied = true
       },
-      function () { setTimeout(startAgain, 2000, script) }
+      function () { setTimeout(askAgain, 1000, element) }
     )
+  }
+
+  function replace(element) {
+    var copy = document.createElement(element.tagName)
+    for (var i = 0; i < element.attributes.length; i++) {
+      copy.setAttribute(element.attributes[i].name, element.attributes[i].value)
+    }
+    copy.setAttribute("data-start", "again")
+    element.parentNode.replaceChild(copy, element)
   }
 
   // While they go down: a script that fails to load tells only its own element.
@@ -43,7 +45,7 @@
     function (event) {
       var from = event.target
       if (from && from.tagName) {
-        if (from.type === "module") startAgain(from)
+        if (from.hasAttribute("data-start")) askAgain(from)
         return note("load failed: " + (from.src || from.href))
       }
       var file = (event.filename || "").split("/").pop()
@@ -179,14 +181,6 @@
   function start() {
     if (started) return
     started = true
-    var styles = document.querySelectorAll("link[rel=stylesheet]")
-    for (var i = 0; i < styles.length; i++) {
-      if (!attempt(function () { return styles[i].sheet.cssRules.length })) fetchAgain(styles[i])
-    }
-    // What got lost before this script was there has told nobody.
-    var script = document.querySelector("script[type=module]")
-    var isSilent = document.readyState === "complete" && !errs.length && document.getElementById("boot-splash")
-    if (isSilent && script) startAgain(script)
     setTimeout(function () {
       if (isBlank()) setTimeout(lastLook, errs.length ? 6000 : 20000)
     }, 4000)

@@ -1,6 +1,6 @@
-import { createHash } from "node:crypto"
 import type { Plugin } from "vite"
 import { chunkFiles } from "./chunk-files.ts"
+import { allowScript } from "./site.ts"
 
 /**
  * The casino's site is a page of the same client. Its files would be asked for only once the client runs: the start page
@@ -18,14 +18,8 @@ export function casinoStart(): Plugin {
         )
         const links = [...files].filter((file) => !html.includes(file)).map((file) => `/${file}`)
         const script = `/^\\/casino(\\/|$)/.test(location.pathname)&&!("mozInnerScreenX"in self)&&${JSON.stringify(links)}.forEach(f=>{const c=f.endsWith("css");document.head.append(Object.assign(document.createElement("link"),{rel:c?"preload":"modulepreload",as:c?"style":"script",crossOrigin:"",href:f}))})`
-        // The page's security policy lets no other script in it run. Before the styles, for which scripts wait.
-        const hash = createHash("sha256").update(script).digest("base64")
-        return html
-          .replace("script-src 'self'", `$& 'sha256-${hash}'`)
-          .replace(
-            /<meta http-equiv="Content-Security-Policy".*/,
-            (policy) => `${policy}\n    <script>${script}</script>`,
-          )
+        // Before the styles, for which scripts wait.
+        return allowScript(html, script).replace("<title>", (title) => `<script>${script}</script>\n    ${title}`)
       },
     },
   }

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto"
-import { createReadStream, existsSync, readdirSync } from "node:fs"
+import { createReadStream, existsSync, readdirSync, readFileSync } from "node:fs"
 import { cp, readdir, readFile, writeFile } from "node:fs/promises"
 import { dirname, extname, join, relative, resolve, sep } from "node:path"
 import { fileURLToPath } from "node:url"
@@ -39,9 +39,19 @@ function policy(env: Record<string, string | undefined>): string {
   ].join("; ")
 }
 
-/** Puts the security policy into the built page. The development server needs inline scripts, so it has none. */
+/** The page's security policy lets no other script in it run. */
+export function allowScript(html: string, script: string): string {
+  const hash = createHash("sha256").update(script).digest("base64")
+  return html.replace("script-src 'self'", `$& 'sha256-${hash}'`)
+}
+
+/**
+ * Puts the security policy into the built page, and the boot guard: what asks for lost files can't be lost itself there. The
+ * development server needs inline scripts, so it has no policy.
+ */
 export function startPage(): Plugin {
   let env: Record<string, string> = {}
+  const guard = readFileSync(join(PUBLIC, "boot-guard.js"), "utf8")
   return {
     name: "start-page",
     apply: "build",
@@ -49,11 +59,12 @@ export function startPage(): Plugin {
       env = loadEnv(config.mode, config.envDir || config.root, "VITE_")
     },
     // After the character set, which browsers look for in the first 1024 bytes only.
-    transformIndexHtml: (html) =>
-      html.replace(
-        '<meta charset="utf-8" />',
-        `$&\n    <meta http-equiv="Content-Security-Policy" content="${policy(env)}" />`,
-      ),
+    transformIndexHtml(html) {
+      const meta = `$&\n    <meta http-equiv="Content-Security-Policy" content="${policy(env)}" />`
+      return allowScript(html.replace('<meta charset="utf-8" />', meta), guard)
+        .replace('<script src="/boot-guard.js">', () => `<script>${guard}`)
+        .replace(/<script type="module"|<link rel="stylesheet"/g, "$& data-start")
+    },
   }
 }
 
@@ -71,8 +82,8 @@ async function standalone(file: string, define: Record<string, string> = {}): Pr
 
 const KEPT = /\.(html|js|css|png|svg|ico|woff2)$|^stickers\//
 const WORKERS = /^(sw|hub-sw|push-sw)\.js$/
-/** Loaded when they are first needed, which is seldom without a network. */
-const LARGE = /^(ml\/|assets\/pdf)/
+/** These keep their names: an update takes them from no page that is open. */
+const LARGE = /^ml\//
 
 /** What a browser keeps of the built site, to start without a network. */
 async function keptFiles(site: string) {
