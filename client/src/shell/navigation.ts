@@ -1,5 +1,6 @@
 import type { SocketEvents } from "@contract/events.ts"
 import { createStore, type StoreApi } from "zustand/vanilla"
+import { raise } from "@/core/base/window-events.ts"
 
 export type AppTab = "chats" | "calls" | "wallet" | "services" | "settings"
 
@@ -100,6 +101,7 @@ export function createNavigation(has: (tab: AppTab) => boolean): Navigation {
 
   const goTo = (tab: AppTab, more: Partial<Place> = {}) => {
     if (!has(tab)) return
+    raise("vm:elsewhere")
     // Over the chat list they would wait as a second copy.
     const alone = tab === "settings" && { settingsOpen: false }
     setState({ tab, ...(tab === "wallet" ? null : { wallet: null }), ...alone, ...more })

@@ -1,6 +1,7 @@
 import type { WalletRecord } from "@contract/wallet.ts"
 import { useRef, useState } from "react"
 import { readKey, writeKey } from "@/core/base/storage.ts"
+import { raise } from "@/core/base/window-events.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { IconBtn, Screen, Segments, Sheet, Waiting } from "@/core/ui/kit.ts"
@@ -42,6 +43,7 @@ export function WalletScreen({ initialP2P = null, initialDeal = null, p2pNew = 0
     isDeskWanted.current = false
   }
   const openP2P = (side = "buy") => {
+    raise("vm:elsewhere")
     isDeskWanted.current = true
     // Otherwise the new desk would open the deal that was asked for before.
     setDeal(null)
@@ -50,6 +52,7 @@ export function WalletScreen({ initialP2P = null, initialDeal = null, p2pNew = 0
     if (tab === "p2p" && deskTab === side) bringDesk()
   }
   const showTab = (next: typeof tab) => {
+    raise("vm:elsewhere")
     if (next === "p2p" && tab !== "p2p" && p2pNew > 0) setDeskTab("deals")
     setTab(next)
   }

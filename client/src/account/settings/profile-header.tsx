@@ -2,6 +2,7 @@ import type { MeReply } from "@contract/auth.ts"
 import type { User } from "@contract/user.ts"
 import { useRef, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useFormDraft } from "@/core/hooks/use-form-draft.ts"
 import { compressImage } from "@/core/media/pictures.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
@@ -26,7 +27,7 @@ export function ProfileHeader({ premium }: { premium: boolean }) {
   const { user, setUser } = useApp(({ user, setUser }) => ({ user, setUser }))
   const [open, setOpen] = useState<"name" | "about" | "contact" | null>(null)
   // The name as it is being changed, also after its sheet was closed unsaved.
-  const [name, setName] = useState<string | null>(null)
+  const [{ name = user.display_name }, change, drop] = useFormDraft<{ name: string }>("profile_name", true)
   const toast = useToast()
   const close = () => setOpen(null)
 
@@ -49,12 +50,12 @@ export function ProfileHeader({ premium }: { premium: boolean }) {
 
       {open === "name" && (
         <NameSheet
-          name={name ?? user.display_name}
-          onChange={setName}
+          name={name}
+          onChange={(name) => change({ name })}
           onClose={close}
           onSave={async (text) => {
             setUser(await saveProfile("display_name", text))
-            setName(null)
+            drop({ name })
             toast("Сохранено", "success")
           }}
         />
@@ -173,10 +174,14 @@ function NameSheet({
 }
 
 function AboutSheet({ current, onClose, onSave }: SheetProps & { current: string }) {
-  const [about, setAbout] = useState(current)
+  const [{ about = current }, change, drop] = useFormDraft<{ about: string }>("profile_about", true)
   const text = about.trim()
+  const save = async () => {
+    await onSave(text)
+    drop({ about })
+  }
   return (
-    <EditSheet title="О себе" blocked={text === current} onSave={() => onSave(text)} onClose={onClose}>
+    <EditSheet title="О себе" blocked={text === current} onSave={save} onClose={onClose}>
       <Field label="Видно в вашей карточке всем, с кем вы переписываетесь" hint={`${about.length} / ${ABOUT_LENGTH}`}>
         <textarea
           className="input"
@@ -184,7 +189,7 @@ function AboutSheet({ current, onClose, onSave }: SheetProps & { current: string
           value={about}
           maxLength={ABOUT_LENGTH}
           placeholder="Пара слов о себе"
-          onChange={({ target }) => setAbout(target.value)}
+          onChange={({ target }) => change({ about: target.value })}
           // biome-ignore lint/a11y/noAutofocus: the sheet was opened to type here
           autoFocus
         />

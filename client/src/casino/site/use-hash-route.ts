@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from "react"
+import { raise } from "@/core/base/window-events.ts"
 import { parseCasinoHash } from "../context.tsx"
 
 /** What the casino's panel draws; a guest sees some of them too. */
@@ -21,14 +22,20 @@ const current = () => readRoute(location.hash)
 /** The place in the address's hash. `go` to where one is already draws it anew. */
 export function useHashRoute(): [route: CasinoRoute, go: (hash: string) => void] {
   const [route, setRoute] = useState(current)
+  const follow = useCallback(() => {
+    raise("vm:elsewhere")
+    setRoute(current())
+  }, [])
   useEffect(() => {
-    const follow = () => setRoute(current())
     window.addEventListener("hashchange", follow)
     return () => window.removeEventListener("hashchange", follow)
-  }, [])
-  const go = useCallback((hash: string) => {
-    if (location.hash === hash) setRoute(current())
-    else location.hash = hash
-  }, [])
+  }, [follow])
+  const go = useCallback(
+    (hash: string) => {
+      if (location.hash === hash) follow()
+      else location.hash = hash
+    },
+    [follow],
+  )
   return [route, go]
 }

@@ -31,6 +31,8 @@ export interface WindowEvents {
   "vm:outbox-refused": { chat_id: number; client_id: string; error: string; code?: string }
   /** Files of a backup are on this device again. */
   "vm:media-restored": undefined
+  /** The person goes to another screen, or is led there: forms that it takes the place of keep what was typed. */
+  "vm:elsewhere": undefined
   "vm:open-chat": number
   "vm:open-case": number
   "vm:open-wallet": { p2p?: string; deal?: number | null } | undefined

@@ -4,8 +4,6 @@ import { getAccountId } from "../net/session.ts"
 import { useApp } from "../session/use-app.ts"
 import { draftKey, readDraft, writeDraft } from "../vault/drafts.ts"
 
-/** These open something else in the place of a form: a top-up, a notification, a link. */
-const CALLS_AWAY = ["vm:open-wallet", "vm:open-chat", "vm:open-product"] as const
 /** Who is back by then finds what they typed. Later it would go out unseen with the next change. */
 const AWAY_MS = 60 * 60_000
 const away = new Map<string, ReturnType<typeof setTimeout>>()
@@ -35,16 +33,14 @@ export function useDraft(name: string, untilClosed = false) {
     // Hidden for a while, it comes back with what was typed.
     if (newest.current) store(newest.current)
     clearTimeout(away.get(key))
-    let isCalledAway = false
-    const stops = CALLS_AWAY.map((event) =>
-      listen(event, () => {
-        isCalledAway = true
-      }),
-    )
+    let isElsewhere = false
+    const stop = listen("vm:elsewhere", () => {
+      isElsewhere = true
+    })
     return () => {
-      for (const stop of stops) stop()
-      isKept.current = isCalledAway
-      if (isCalledAway) away.set(key, setTimeout(store, AWAY_MS, ""))
+      stop()
+      isKept.current = isElsewhere
+      if (isElsewhere) away.set(key, setTimeout(store, AWAY_MS, ""))
       else store("")
     }
   }, [key, untilClosed])

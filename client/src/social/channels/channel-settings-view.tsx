@@ -2,6 +2,7 @@ import type { Chat, ChatReply } from "@contract/chat.ts"
 import { useState } from "react"
 import { REVIEW_MODE, SITE_ORIGIN } from "@/core/base/config.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useFormDraft } from "@/core/hooks/use-form-draft.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { api } from "@/core/net/api.ts"
 import { useAppStore } from "@/core/session/use-app.ts"
@@ -28,9 +29,9 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
   const app = useAppStore()
   const isMounted = useMounted()
   const [start] = useState(chat)
-  const [form, setForm] = useState(() => formOf(chat))
+  const [typed, change, drop] = useFormDraft<ChannelForm>(`channel_${chat.id}`, true)
+  const form = { ...formOf(start), ...typed }
   const [photo, setPhoto] = useState<PhotoChange>(null)
-  const change = (patch: Partial<ChannelForm>) => setForm((old) => ({ ...old, ...patch }))
   const path = `/api/channels/${chat.id}`
 
   const [save, saving] = useAction(async () => {
@@ -39,6 +40,7 @@ export function ChannelSettingsView({ chat, onDone }: Props) {
     if (photo === "remove") formData.set("remove_avatar", "true")
     else if (photo) formData.set("avatar", await photo)
     await app.getState().showAnswer(api<ChatReply>(path, { method: "PATCH", formData }))
+    drop(typed)
     toast("Сохранено", "success")
     if (isMounted()) onDone()
   })

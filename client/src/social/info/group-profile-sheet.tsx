@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import { useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useFormDraft } from "@/core/hooks/use-form-draft.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { Field, Sheet, useToast } from "@/core/ui/kit.ts"
@@ -9,8 +10,8 @@ import { useChangeGroup } from "./change-group.ts"
 import css from "./info.module.css"
 
 export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () => void }) {
-  const [name, setName] = useState(chat.name)
-  const [about, setAbout] = useState(chat.about ?? "")
+  const [typed, type, drop] = useFormDraft<{ name: string; about: string }>(`group_${chat.id}`, true)
+  const { name = chat.name, about = chat.about ?? "" } = typed
   const [photo, setPhoto] = useState<PhotoChange>(null)
   const toast = useToast()
   const change = useChangeGroup(chat)
@@ -23,6 +24,7 @@ export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () =
       for (const [key, value] of Object.entries({ ...text, avatar: await photo })) formData.set(key, value)
       await change("", { method: "PATCH", formData })
     } else await change("", { method: "PATCH", body: { ...text, ...(photo && { remove_avatar: true }) } })
+    drop(typed)
     toast("Сохранено", "success")
     // Opened again meanwhile, it may hold something new.
     if (isMounted()) onClose()
@@ -42,7 +44,12 @@ export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () =
           onChange={setPhoto}
         />
         <Field label="Название">
-          <input className="input" maxLength={64} value={name} onChange={({ target }) => setName(target.value)} />
+          <input
+            className="input"
+            maxLength={64}
+            value={name}
+            onChange={({ target }) => type({ name: target.value })}
+          />
         </Field>
         <Field label="Описание">
           <textarea
@@ -51,7 +58,7 @@ export function GroupProfileSheet({ chat, onClose }: { chat: Chat; onClose: () =
             maxLength={500}
             placeholder="О чём группа"
             value={about}
-            onChange={({ target }) => setAbout(target.value)}
+            onChange={({ target }) => type({ about: target.value })}
           />
         </Field>
         <button type="submit" className="btn primary block" disabled={saving}>
