@@ -5,6 +5,7 @@ import { useSignOut } from "@/account/shared/use-sign-out.ts"
 import { createCallHandle } from "@/calls/shared/call-handle.ts"
 import { chatFace } from "@/conversation/shared/chat-face.ts"
 import { APP_NAME } from "@/core/base/config.ts"
+import { useToday } from "@/core/hooks/use-today.ts"
 import { useApp, useAppStore } from "@/core/session/use-app.ts"
 import { ErrorBoundary, ErrorCard } from "@/core/ui/error-boundary.tsx"
 import { Avatar, Empty, Screen, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -114,6 +115,7 @@ function Frame({ parts, onLockConfigChanged, lockEnabled, onLock }: AppShellProp
   const chat = useOpenChat(parts)
   const unread = useApp(countUnread)
   const p2pNew = useP2pNew()
+  useToday()
   const [openChat] = useState(
     () =>
       ({ id }: Chat) =>
@@ -193,6 +195,7 @@ interface ListPaneProps extends Pick<AppShellProps, "onLockConfigChanged"> {
 const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }: ListPaneProps) {
   const hidden = useStore(place, (now) => now.hidden)
   const settingsOpen = useStore(place, (now) => now.settingsOpen)
+  useToday()
   const [actions] = useState(() => ({
     onOpen: (chat: Chat) => place.openChat(chat.id),
     onOpenSettings: () => place.setState({ settingsOpen: true }),
@@ -219,6 +222,7 @@ const ListPane = memo(function ListPane({ place, activeId, onLockConfigChanged }
 
 const ChatPane = memo(function ChatPane({ parts, chat }: { parts: ShellParts; chat: Chat | undefined }) {
   const groupCall = useStore(parts.calls, (state) => state.group)
+  useToday()
   // On a phone nothing else leads back, however long the chat's code is on its way.
   const around = (content: ReactNode) =>
     chat && (

@@ -2,6 +2,7 @@ import type { Chat } from "@contract/chat.ts"
 import type { PrivacyReply } from "@contract/privacy.ts"
 import { useEffect } from "react"
 import { APP_NAME } from "@/core/base/config.ts"
+import { useToday } from "@/core/hooks/use-today.ts"
 import { clearIosNotifications } from "@/core/native/native.ts"
 import { api } from "@/core/net/api.ts"
 import { useDesktopNotifications } from "@/core/notifications/desktop-notifications.ts"
@@ -25,6 +26,7 @@ export function Upkeep({ chatId }: { chatId: number | null }) {
   const { user, on, chats, connected } = useApp(({ user, on, chats, connected }) => ({ user, on, chats, connected }))
   const userId = user?.id
   const unread = countUnread({ chats })
+  const today = useToday()
   useNoDrops()
 
   useEffect(() => (userId ? initFolders(userId, on) : undefined), [userId, on])
@@ -32,9 +34,10 @@ export function Upkeep({ chatId }: { chatId: number | null }) {
     if (userId && connected) void refreshFolders(userId)
   }, [userId, connected])
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another time zone is another beginning of the day
   useEffect(() => {
     if (userId) tellTimeZone().catch(() => {})
-  }, [userId])
+  }, [userId, today])
 
   useEffect(() => {
     setAppTitle(unread > 0 ? `(${unread}) ${APP_NAME}` : APP_NAME)

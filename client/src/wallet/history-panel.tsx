@@ -2,6 +2,7 @@ import type { WalletTx } from "@contract/wallet.ts"
 import { memo, useState } from "react"
 import { formatListTime } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useToday } from "@/core/hooks/use-today.ts"
 import { Empty, Row, Segments, Waiting } from "@/core/ui/kit.ts"
 import { COIN } from "./shared/money.ts"
 import { useWalletHistory } from "./shared/use-wallet.ts"
@@ -59,6 +60,7 @@ export function HistoryPanel({ inRub = false, rub }: Props) {
 
 /** With thousands of rows, drawing them anew for each page that is added would take seconds. */
 const TxRow = memo(function TxRow({ tx, ...view }: Props & { tx: WalletTx }) {
+  useToday()
   const { sum, unit, small } = txSum(tx, view)
   const isOff = tx.status === "failed" || tx.status === "cancelled"
   return (

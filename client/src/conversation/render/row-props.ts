@@ -38,6 +38,8 @@ export interface MessageRowProps {
   isGroup?: boolean
   isChannel?: boolean
   isAdmin?: boolean
+  /** This device's time zone, in minutes: in another one the rows tell other times, and are drawn anew. */
+  zone?: number
   showSender?: boolean
   showAvatar?: boolean
   /** The message opens, closes a run of one sender. */

@@ -20,6 +20,9 @@ export const serverMs = (text: Time): number => parseServerTime(text)?.getTime()
 const clock = (date: Date) => `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
 const WEEKDAYS = ["вс", "пн", "вт", "ср", "чт", "пт", "сб"]
 
+/** When this device's day began, in milliseconds: another moment tomorrow, and in another time zone. */
+export const startOfToday = () => new Date().setHours(0, 0, 0, 0)
+
 /** 0 for today, 1 for yesterday, by the calendar of this device; -1 for any other day. */
 function daysAgo(date: Date): 0 | 1 | -1 {
   const now = new Date()

@@ -8,6 +8,7 @@ import { EXCHANGE_BOT } from "@/core/base/config.ts"
 import { formatListTime } from "@/core/base/dates.ts"
 import { countText } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useToday } from "@/core/hooks/use-today.ts"
 import { useUnexpired } from "@/core/hooks/use-unexpired.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { useLongPress } from "@/core/ui/gestures.ts"
@@ -44,6 +45,7 @@ export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const peer = chat.type === "direct" && !chat.saved ? chat.peer : null
   const unread = chat.unread ?? 0
   const muted = isMutedChat(chat)
+  useToday()
 
   const [run] = useAction((action: SwipeAction) => action.run())
   const swipe = useRowSwipe(

@@ -2,6 +2,7 @@ import type { GroupRoom } from "@contract/group-calls.ts"
 import { memo } from "react"
 import type { StartCall } from "@/calls/shared/call-handle.ts"
 import { isIOS, isNative } from "@/core/base/platform.ts"
+import { useToday } from "@/core/hooks/use-today.ts"
 import { Avatar, Icon, IconBtn, PremiumStar } from "@/core/ui/kit.ts"
 import { useChat, useChatFlags, useOpenScreen } from "../../model/open-screen.ts"
 import { typingNames } from "../../model/typing-names.ts"
@@ -33,6 +34,7 @@ export const ChatIdentity = memo(function ChatIdentity({ offline, onOpen }: Open
   const { chatId } = useOpenScreen()
   const flags = useChatFlags()
   const { isChannel, isDirect, isBot } = flags
+  useToday()
   const status = useChat((chat, app) => statusLine(chat, { flags, offline, typing: typingNames(app, chatId) }))
   const { name, peer, muted, ttl } = useChat((chat) => ({
     name: chat.name,

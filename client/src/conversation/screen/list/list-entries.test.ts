@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import { chatMessage } from "../../../../../tests/harness/chat-message.ts"
 import type { ChatMessage } from "../../shared/message.ts"
 import { type ListBlock, type ListEntry, listBlocks, listEntries } from "./list-entries.ts"
@@ -32,6 +32,23 @@ test.each<[string, ChatMessage[], string]>([
   ["a call between", [message(1), message(2, { meta: { call: {} } }), message(3)], "|(1) (2) (3)"],
 ])("runs of one sender: %s", (_, messages, drawn) => {
   expect(draw(listEntries(messages, options))).toBe(drawn)
+})
+
+test("each day begins once, by the calendar of where the device is now", () => {
+  const messages = [
+    message(1, { created_at: "2026-03-01 12:00:00" }),
+    message(2, { created_at: "2026-03-01 23:00:00" }),
+  ]
+  const drawnIn = (zone: string) => {
+    vi.stubEnv("TZ", zone)
+    return draw(listEntries(messages, options))
+  }
+  expect([drawnIn("Europe/London"), drawnIn("Europe/Moscow"), drawnIn("Asia/Tokyo")]).toEqual([
+    "|(1) (2)",
+    "|(1) |(2)",
+    "|(1) |(2)",
+  ])
+  vi.unstubAllEnvs()
 })
 
 test("the unread messages begin a run; their place is counted back among those of others", () => {

@@ -1,4 +1,4 @@
-import { formatDay, parseServerTime } from "@/core/base/dates.ts"
+import { formatDay, parseServerTime, startOfToday } from "@/core/base/dates.ts"
 import type { MessageId } from "../../model/open-screen.ts"
 import { type ChatMessage, hasServerId, messageKey } from "../../shared/message.ts"
 
@@ -31,28 +31,30 @@ interface Moment {
   day: number
 }
 
-const moments = new WeakMap<ChatMessage, Moment>()
+/** As this device's calendar had them when the list was last drawn: tomorrow and in another time zone they are others. */
+let calendar = { today: 0, moments: new WeakMap<ChatMessage, Moment>(), dayNames: new Map<number, string>() }
+
+function openCalendar() {
+  const today = startOfToday()
+  if (calendar.today !== today) calendar = { today, moments: new WeakMap(), dayNames: new Map() }
+}
 
 function momentOf(message: ChatMessage): Moment {
-  let moment = moments.get(message)
+  let moment = calendar.moments.get(message)
   if (!moment) {
     const date = parseServerTime(message.created_at)
     const at = date?.getTime() ?? 0
     moment = { at, day: date ? Math.floor((at - date.getTimezoneOffset() * 60_000) / 86_400_000) : 0 }
-    moments.set(message, moment)
+    calendar.moments.set(message, moment)
   }
   return moment
 }
 
-/** The platform's formatter is too slow for every day of a long chat. Tomorrow "Сегодня" has another name. */
-let dayNames = { today: "", names: new Map<number, string>() }
-
+/** The platform's formatter is too slow for every day of a long chat. */
 function dayName(message: ChatMessage): string {
-  const today = new Date().toDateString()
-  if (dayNames.today !== today) dayNames = { today, names: new Map() }
   const { day } = momentOf(message)
-  const name = dayNames.names.get(day) ?? formatDay(message.created_at)
-  dayNames.names.set(day, name)
+  const name = calendar.dayNames.get(day) ?? formatDay(message.created_at)
+  calendar.dayNames.set(day, name)
   return name
 }
 
@@ -88,6 +90,7 @@ interface AlbumRow extends Row {
 
 /** Others may write while an album is uploading: it stands where it began. One that goes on much later begins anew. */
 function gather(messages: readonly ChatMessage[]): Row[] {
+  openCalendar()
   const rows: Row[] = []
   const albumRows: AlbumRow[] = []
   const begun = new Map<string, AlbumRow>()

@@ -13,7 +13,7 @@ import { UnreadDivider } from "./unread-divider.tsx"
 /** What all rows of the chat have in common. */
 export type SharedRowProps = Pick<
   MessageRowProps,
-  "actions" | "myId" | "myUsername" | "chatKey" | "isGroup" | "isChannel" | "isAdmin"
+  "actions" | "myId" | "myUsername" | "chatKey" | "isGroup" | "isChannel" | "isAdmin" | "zone"
 > & {
   /** Stand on the messages while those of all topics are shown. */
   topicTags: Map<number, TopicTag>

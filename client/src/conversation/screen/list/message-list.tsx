@@ -2,6 +2,7 @@ import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "rea
 import { useStore } from "zustand"
 import { countText } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { useToday } from "@/core/hooks/use-today.ts"
 import { useApp } from "@/core/session/use-app.ts"
 import { ErrorBoundary } from "@/core/ui/error-boundary.tsx"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -44,12 +45,14 @@ function useBlocks(topic: TopicChoice, anchor: MessageId | null): ListBlock[] {
     [all, topic],
   )
   const deliveredId = useChat((chat) => chat.delivered_id ?? 0)
+  const today = useToday()
   const drawn = useRef<{ entries: ListEntry[]; blocks: ListBlock[] }>({ entries: [], blocks: [] })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the days have other names tomorrow
   return useMemo(() => {
     const entries = listEntries(messages, { deliveredId, anchor }, drawn.current.entries)
     drawn.current = { entries, blocks: listBlocks(entries, drawn.current.blocks) }
     return drawn.current.blocks
-  }, [messages, deliveredId, anchor])
+  }, [messages, deliveredId, anchor, today])
 }
 
 function useSharedRowProps(): SharedRowProps {
@@ -66,9 +69,10 @@ function useSharedRowProps(): SharedRowProps {
       : "[]",
   )
   const topicTags = useMemo(() => new Map<number, TopicTag>(JSON.parse(names)), [names])
+  const zone = new Date().getTimezoneOffset()
   return useMemo(
-    () => ({ actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername, topicTags }),
-    [actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername, topicTags],
+    () => ({ actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername, topicTags, zone }),
+    [actions, chatKey, isGroup, isChannel, isAdmin, myId, myUsername, topicTags, zone],
   )
 }
 
