@@ -113,6 +113,8 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
         "X-Staff-Pin",
         "X-Staff-Reason",
       ],
+      // By it pages reckon how far the device's clock is off.
+      exposeHeaders: ["Date"],
       allowMethods: ["GET", "HEAD", "POST", "PUT", "PATCH", "DELETE"],
       maxAge: 86400,
     }),

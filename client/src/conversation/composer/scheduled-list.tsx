@@ -1,5 +1,6 @@
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { fromServiceTime } from "@/core/net/service-clock.ts"
 import { Empty, Icon, IconBtn, Sheet } from "@/core/ui/kit.ts"
 import { sendTimeLabel } from "../model/send-time.ts"
 import type { MessagePayload } from "../shared/message.ts"
@@ -59,7 +60,7 @@ function Item({ message, payloadOf, onSendNow, onEdit, onCancel }: ItemProps) {
     <div className="card" aria-busy={busy}>
       <div className={css.head}>
         <Icon name="clock" size={16} />
-        <span>{sendTimeLabel(new Date(message.send_at))}</span>
+        <span>{sendTimeLabel(fromServiceTime(message.send_at))}</span>
         {payload.t === "text" && (
           <IconBtn
             name="edit"

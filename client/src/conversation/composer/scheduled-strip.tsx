@@ -2,8 +2,10 @@ import type { ScheduledMessage } from "@contract/scheduled.ts"
 import { useEffect, useState } from "react"
 import { pluralRu } from "@/core/base/format.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
+import { useToday } from "@/core/hooks/use-today.ts"
 import { newSendId } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
+import { fromServiceTime } from "@/core/net/service-clock.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon } from "@/core/ui/kit.ts"
 import { useMessages, useOpenScreen } from "../model/open-screen.ts"
@@ -21,6 +23,7 @@ export function ScheduledStrip() {
   const failed = list.filter((message) => message.failed).length
   const [isOpen, setOpen] = useState(false)
   const isMounted = useMounted()
+  useToday()
   useEffect(
     () =>
       app.getState().on("scheduled:changed", ({ chat_id, failed, reason }) => {
@@ -73,7 +76,7 @@ export function ScheduledStrip() {
           <Icon name={failed ? "warn" : "clock"} size={17} />
           <span>
             {pluralRu(failed || list.length, "отложенное сообщение", "отложенных сообщения", "отложенных сообщений")}
-            {failed ? " не отправлено" : ` · ближайшее ${sendTimeLabel(new Date(list[0]!.send_at))}`}
+            {failed ? " не отправлено" : ` · ближайшее ${sendTimeLabel(fromServiceTime(list[0]!.send_at))}`}
           </span>
         </button>
       )}

@@ -2,6 +2,7 @@ import type { MessageReply } from "@contract/message.ts"
 import type { ScheduledListReply, ScheduledMessage, ScheduledReply } from "@contract/scheduled.ts"
 import { messageOf } from "@/core/chats/message-of.ts"
 import { ApiError, api, newSendId } from "@/core/net/api.ts"
+import { toServiceTime } from "@/core/net/service-clock.ts"
 import { NO_ANSWER } from "@/core/net/transport.ts"
 import { decryptPayload, encryptPayload } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
@@ -44,7 +45,7 @@ export function createScheduled(chat: OpenChat, keys: ChatKeyHolder, { topicFor 
     return {
       content: encryptPayload(key, payload),
       key_version: Math.max(key.version, 1),
-      send_at: date.toISOString(),
+      send_at: toServiceTime(date),
       client_id: sendId,
       ...fields,
       topic_id,

@@ -1,6 +1,7 @@
 import type { ScheduledMessage } from "@contract/scheduled.ts"
 import { type ApiError, newSendId } from "@/core/net/api.ts"
 import { isAnswered, oneEffect } from "@/core/net/one-effect.ts"
+import { fromServiceTime } from "@/core/net/service-clock.ts"
 import { readDraft, writeDraft } from "@/core/vault/drafts.ts"
 import { chatMemory } from "./chat-memory.ts"
 import type { OpenScreen } from "./open-screen.ts"
@@ -58,5 +59,5 @@ export async function sendLater(screen: OpenScreen, date: Date): Promise<void> {
     attachments.removeDraftItem(id)
     if (index === 0) clearField()
   }
-  if (scheduled) toast(`Отправится ${sendTimeLabel(new Date(scheduled.send_at))}`, "success")
+  if (scheduled) toast(`Отправится ${sendTimeLabel(fromServiceTime(scheduled.send_at))}`, "success")
 }

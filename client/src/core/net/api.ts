@@ -3,6 +3,7 @@ import type { ApiErrorBody } from "@contract/common.ts"
 import { bytesToHex, randomBytes } from "@noble/hashes/utils.js"
 import { derivePasswordKeys } from "../base/crypto.ts"
 import { reprobeBases } from "./mirrors.ts"
+import { noteServiceTime } from "./service-clock.ts"
 import { endSession, getAccessToken, getAccountId, isSignedIn } from "./session.ts"
 import {
   ApiError,
@@ -107,7 +108,9 @@ async function send(path: string, headers: Record<string, string>, content: Body
     )
     return { status, ok, reply: json() }
   }
+  const asked = Date.now()
   const response = await apiFetch(path, { method, headers, body: content, signal }, 0, timeout)
+  noteServiceTime(response.headers.get("Date"), asked)
   const reply = await readBody(response, signal, raw ? undefined : (timeout ?? 20_000))
   return { status: response.status, ok: response.ok, reply }
 }

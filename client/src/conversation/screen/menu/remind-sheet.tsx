@@ -1,5 +1,6 @@
 import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
+import { toServiceTime } from "@/core/net/service-clock.ts"
 import { SendLaterSheet } from "../../composer/send-later-sheet.tsx"
 import { useOpenScreen } from "../../model/open-screen.ts"
 import { sendTimeLabel } from "../../model/send-time.ts"
@@ -10,7 +11,7 @@ export function RemindSheet({ message }: { message: ServerChatMessage }) {
   const once = useOneEffect()
   const close = () => tools.setState({ reminding: null })
   const remind = async (date: Date) => {
-    const body = { chat_id: chatId, message_id: message.id, at: date.toISOString() }
+    const body = { chat_id: chatId, message_id: message.id, at: toServiceTime(date) }
     await once(body, (idemKey) => api("/api/reminders", { method: "POST", body, idemKey }))
     toast(`Напомню ${sendTimeLabel(date)}`, "success")
     close()
