@@ -258,4 +258,16 @@ test("a giveaway reaches its group although nobody waited for its answer, and is
   await boris.page.getByRole("button", { name: "Вечер" }).click()
   await expect(claim).toHaveCount(1)
   expect(await balanceOf(anna)).toBe(10)
+
+  // Others are quicker.
+  await boris.page.route("**/api/vlm/giveaways/*", async (route) => {
+    const response = await route.fetch()
+    const { giveaway } = await response.json()
+    await route.fulfill({ response, json: { giveaway: { ...giveaway, status: "done", claimed: 2 } } })
+  })
+  const refusal = { status: 409, json: { error: "Всё уже разобрали" } }
+  await boris.page.route("**/claim", (route) => route.fulfill(refusal))
+  await claim.click()
+  await expect(boris.page.getByText("разобрано 2/2")).toBeVisible()
+  await expect(claim).toHaveCount(0)
 })

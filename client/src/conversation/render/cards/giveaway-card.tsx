@@ -7,6 +7,7 @@ import { useOneEffect } from "@/core/hooks/use-one-effect.ts"
 import { api } from "@/core/net/api.ts"
 import { shownName } from "@/core/ui/person.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
+import { lookAgain } from "@/wallet/shared/pay.ts"
 import type { GiveawayPayload } from "../../shared/message.ts"
 import css from "./cards.module.css"
 
@@ -27,7 +28,7 @@ interface Props {
 
 export function GiveawayCard({ payload, mine, myId }: Props) {
   const path = `/api/vlm/giveaways/${payload.id}`
-  const { data, error, take } = useLoad(
+  const { data, error, reload, take } = useLoad(
     async (signal) => (payload.id ? (await api<GiveawayReply>(path, { signal })).giveaway : undefined),
     [path, payload.id],
   )
@@ -35,7 +36,8 @@ export function GiveawayCard({ payload, mine, myId }: Props) {
   const once = useOneEffect()
   const [claim, busy] = useAction(async () => {
     setRefused("")
-    const answer = await once(path, (idemKey) => api<GiveawayReply>(`${path}/claim`, { method: "POST", idemKey }))
+    const claiming = once(path, (idemKey) => api<GiveawayReply>(`${path}/claim`, { method: "POST", idemKey }))
+    const answer = await claiming.catch(lookAgain(reload))
     await take(answer, answer.giveaway)
   }, setRefused)
 
