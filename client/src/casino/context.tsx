@@ -25,8 +25,17 @@ export interface CasinoHost {
   reportTurnover?: (turnover: number) => void
 }
 
+/** Where the player was on a page, for when they come back to it. */
+export interface CasinoPlace {
+  top: number
+  /** So many of its games were drawn. */
+  drawn?: number
+}
+
 export interface CasinoContextValue extends CasinoHost {
   page: string
+  /** Without it each page begins at its top. */
+  place?: CasinoPlace
   games: CasinoGame[]
   /** Marked "Hit". */
   hotIds: ReadonlySet<string>

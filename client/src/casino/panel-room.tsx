@@ -1,10 +1,10 @@
 import type { CasinoSummary } from "@contract/casino.ts"
-import { type ReactNode, useEffect, useRef } from "react"
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react"
 import { Icon } from "@/core/ui/icon.tsx"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
 import { COIN, fmtVlm } from "@/wallet/shared/money.ts"
-import { useCasino } from "./context.tsx"
+import { CasinoContext, type CasinoPlace, useCasino } from "./context.tsx"
 import { LegalLinks } from "./legal/legal-links.tsx"
 import css from "./panel.module.css"
 
@@ -29,20 +29,27 @@ interface RoomProps {
 
 /** The casino's own walls inside the messenger. */
 export function PanelRoom({ summary, page, onPage, children }: RoomProps) {
-  const { cashier } = useCasino()
+  const casino = useCasino()
   const room = useRef<HTMLDivElement>(null)
   const { balance, bonus: state, bank } = summary
   const bonus = state?.bonus
   useDismiss(LEVELS.screen, () => onPage("home"), page !== "home")
-  /** How far each page was scrolled. */
-  const places = useRef(new Map<string, number>()).current
+  const [places] = useState(() => new Map<string, CasinoPlace>())
+  const place = places.get(page) ?? { top: 0 }
+  places.set(page, place)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top, or where the person left it
-  useEffect(() => {
-    room.current?.scrollTo({ top: places.get(page) ?? 0 })
+  useLayoutEffect(() => {
+    room.current?.scrollTo({ top: place.top })
     room.current?.querySelector("[aria-label='Казино'] [aria-current]")?.scrollIntoView({ block: "nearest" })
   }, [page])
   return (
-    <div ref={room} className={css.room} onScroll={({ currentTarget }) => places.set(page, currentTarget.scrollTop)}>
+    <div
+      ref={room}
+      className={css.room}
+      onScroll={({ currentTarget }) => {
+        place.top = currentTarget.scrollTop
+      }}
+    >
       <header className={css.balance}>
         <div>
           <small>Баланс</small>
@@ -59,7 +66,7 @@ export function PanelRoom({ summary, page, onPage, children }: RoomProps) {
         {bank.paused ? (
           <span className="chip red">пауза</span>
         ) : (
-          <button type="button" className="btn amber" onClick={cashier}>
+          <button type="button" className="btn amber" onClick={casino.cashier}>
             Пополнить
           </button>
         )}
@@ -72,7 +79,7 @@ export function PanelRoom({ summary, page, onPage, children }: RoomProps) {
           </button>
         ))}
       </nav>
-      {children}
+      <CasinoContext value={{ ...casino, place }}>{children}</CasinoContext>
       <LegalLinks />
     </div>
   )

@@ -73,7 +73,7 @@ export function GameCard({ game, showProvider = false }: Props) {
 }
 
 export function GameGrid({ games, showProvider }: { games: CasinoGame[]; showProvider?: boolean }) {
-  const [shown, more] = useLongList(games)
+  const [shown, more] = useLongList(games, false, useCasino().place)
   return (
     <div className={rows.grid}>
       {shown.map((game) => (

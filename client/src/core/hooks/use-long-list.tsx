@@ -7,12 +7,21 @@ const NEAR_PX = 800
 
 /**
  * The rows that are drawn of a list that may have thousands, and a mark to put where it goes on: as the person comes near
- * it, more are drawn. `fromEnd`: the list stands at its end, and goes on above.
+ * it, more are drawn. `fromEnd`: the list stands at its end, and goes on above. `place` keeps how many were drawn, for
+ * a list that is made anew and scrolled to where the person had left it.
  */
-export function useLongList<T>(items: T[] = [], fromEnd = false): [rows: T[], more: ReactNode] {
-  const [drawn, setDrawn] = useState(STEP)
+export function useLongList<T>(
+  items: T[] = [],
+  fromEnd = false,
+  place: { drawn?: number } = {},
+): [rows: T[], more: ReactNode] {
+  const [drawn, setDrawn] = useState(place.drawn ?? STEP)
   if (items.length <= drawn) return [items, null]
-  const more = <More key={drawn} onNear={() => setDrawn(drawn + STEP)} />
+  const goOn = () => {
+    place.drawn = drawn + STEP
+    setDrawn(place.drawn)
+  }
+  const more = <More key={drawn} onNear={goOn} />
   return [fromEnd ? items.slice(-drawn) : items.slice(0, drawn), more]
 }
 
