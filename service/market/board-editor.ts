@@ -1,3 +1,4 @@
+import { LEAST_PRICE } from "../../client/src/services/board/least-price.ts"
 import type {
   BoardListingReply,
   ListingAttrs,
@@ -68,7 +69,7 @@ function fieldsOf(body: Partial<ListingRequest>, kind: ListingKind) {
   if (title.length < 3) throw badInput("Заголовок — от 3 символов")
   const fixed: "VLM" | "RUB" = body.currency_mode === "RUB" ? "RUB" : "VLM"
   const sum = inCents(readAmount(body.price))
-  const least = fixed === "RUB" ? 10 : 1
+  const least = LEAST_PRICE[fixed]
   if (!(sum >= least * MILLION)) throw badInput(`Цена — от ${least} ${fixed === "RUB" ? "₽" : "USDT VLM"}`)
   const hours = Number(body.delivery_hours) || 24
   if (!Number.isInteger(hours) || hours < 1 || hours > MOST_HOURS) throw badInput("Неверный срок выдачи")

@@ -1,5 +1,6 @@
 import type { BoardListing, CategoryField, ListingAttrs, ListingKind, ListingRequest } from "@contract/board.ts"
 import { readSum } from "@/wallet/shared/money.ts"
+import { LEAST_PRICE } from "./least-price.ts"
 
 /** The form as it is typed. */
 export interface ListingForm {
@@ -48,7 +49,7 @@ export const isFilled = (fields: CategoryField[], attrs: ListingAttrs) =>
   fields.every(({ key, required }) => !required || Boolean(attrs[key]))
 
 export function canSave({ title, price, mode }: ListingForm): boolean {
-  return title.trim().length >= 3 && (readSum(price) ?? 0) >= (mode === "RUB" ? 10 : 1)
+  return title.trim().length >= 3 && (readSum(price) ?? 0) >= LEAST_PRICE[mode]
 }
 
 /** `hasStock`: false when nobody has touched it. What was sold meanwhile would be for sale again. */
