@@ -41,6 +41,7 @@ import {
   deliverStage,
   dispute,
   giveSecret,
+  isDecision,
   keepDeal,
   passDeadline,
   readSecret,
@@ -192,7 +193,7 @@ export function deals(app: Service) {
     const { deal, role, reply } = openDeal(call)
     if (role !== "arbiter") throw forbidden()
     const { action, seller_pct, note } = call.body
-    if (action !== "release" && action !== "refund" && action !== "split") throw badInput("Неизвестное решение")
+    if (!isDecision(action)) throw badInput("Неизвестное решение")
     const decision: Required<DealDecision> = {
       action,
       seller_pct: Number(seller_pct ?? Number.NaN),

@@ -249,19 +249,35 @@ export function dispute(app: Service, deal: DealRecord, role: DealRole, note: st
   tell(app, deal, role === "buyer" ? deal.seller_id : deal.buyer_id, text)
 }
 
+interface Decision {
+  lostBy?: DealRecord["lost_by"]
+  /** What the seller gets of the money that still waits. */
+  toSeller: (deal: DealRecord, sellerPct: number) => number
+}
+
+const DECISIONS: Record<DealDecision["action"], Decision> = {
+  release: { lostBy: "buyer", toSeller: restOf },
+  refund: { lostBy: "seller", toSeller: () => 0 },
+  split: {
+    toSeller(deal, sellerPct) {
+      if (deal.released > 0) throw changed()
+      if (!(sellerPct >= 0 && sellerPct <= 100)) throw badInput("Неверная доля")
+      return Math.floor((restOf(deal) * sellerPct) / 100)
+    },
+  },
+}
+
+export const isDecision = (action: unknown): action is DealDecision["action"] =>
+  Object.hasOwn(DECISIONS, String(action))
+
 export function resolve(app: Service, deal: DealRecord, arbiterId: number, decision: Required<DealDecision>) {
   const { action, seller_pct, note } = decision
   if (deal.status !== "disputed") throw changed()
   const rest = restOf(deal)
-  let toSeller = action === "release" ? rest : 0
-  if (action === "split") {
-    if (deal.released > 0) throw changed()
-    if (!(seller_pct >= 0 && seller_pct <= 100)) throw badInput("Неверная доля")
-    toSeller = Math.floor((rest * seller_pct) / 100)
-  }
+  const toSeller = DECISIONS[action].toSeller(deal, seller_pct)
   deal.arbiter_id = arbiterId
   deal.resolution_note = note
-  if (action !== "split") deal.lost_by = action === "release" ? "buyer" : "seller"
+  deal.lost_by = DECISIONS[action].lostBy
   if (toSeller === rest) for (const stage of deal.stages) stage.status = "released"
   settle(app, deal, toSeller, toSeller > 0 ? "released" : "refunded")
   keepDeal(app, deal)
