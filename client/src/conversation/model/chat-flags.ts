@@ -1,5 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
-import { EXCHANGE_BOT } from "@/core/base/config.ts"
+import { isExchangeBot } from "@/core/chats/chat-list.ts"
 import type { Gate } from "../engine/conversation.ts"
 import { canInChat, isChatAdmin } from "../shared/chat-rights.ts"
 
@@ -56,7 +56,7 @@ export function chatFlags(chat: Chat, { myId, gate, topicClosed = false }: Aroun
     canWrite: (!isChannel || Boolean(chat.can_post)) && canInChat(chat, "send") && !isClosed,
     blockState: chat.blocked ? "blocked" : chat.blocked_by ? "blocked_by" : null,
     serviceBot: isBot && peer?.username === "vellomirk",
-    exchangeBot: isBot && peer?.username === EXCHANGE_BOT.botUsername,
+    exchangeBot: isExchangeBot(chat),
     adminFace: face === "admin",
     moderationFace: face === "moderation",
   }

@@ -38,6 +38,5 @@ export const DEFAULT_STUN = env.VITE_STUN_URL ?? "stun:stun.vellomirk.example:19
 export const TELEGRAM_API = env.VITE_TELEGRAM_API ?? "https://api.telegram.org"
 export const EXCHANGE_BOT = {
   botUsername: env.VITE_EXCHANGE_BOT ?? "vellomirk_exchange",
-  name: env.VITE_EXCHANGE_BOT_NAME ?? "Обменник",
   telegramUrl: env.VITE_EXCHANGE_BOT_TELEGRAM ?? "",
 }

@@ -115,6 +115,7 @@ export function applyPresenceToChat(chat: Chat, event: SocketEvents["presence"])
   return members === chat.members && peer === chat.peer ? chat : { ...chat, members, peer }
 }
 
-export function findBotChat(chats: readonly Chat[]): Chat | null {
-  return chats.find((chat) => chat.type === "bot" && chat.peer?.username === EXCHANGE_BOT.botUsername) ?? null
-}
+/** By its username, which nobody else can have: a name anybody gives their own bot. */
+export const isExchangeBot = ({ type, peer }: Chat) => type === "bot" && peer?.username === EXCHANGE_BOT.botUsername
+
+export const findBotChat = (chats: readonly Chat[]): Chat | null => chats.find(isExchangeBot) ?? null

@@ -6,6 +6,7 @@ import type { ChatInfoProps } from "@/conversation/shared/chat-info.ts"
 import { canInChat, memberCountText } from "@/conversation/shared/chat-rights.ts"
 import { EXCHANGE_BOT } from "@/core/base/config.ts"
 import { presenceText } from "@/core/base/dates.ts"
+import { isExchangeBot } from "@/core/chats/chat-list.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { openOutside } from "@/core/links/link-safety.ts"
@@ -22,8 +23,6 @@ import { GroupPart } from "./group-part.tsx"
 import css from "./info.module.css"
 import { MediaGallery } from "./media-gallery.tsx"
 import { SafetyCode } from "./safety-code.tsx"
-
-const isExchange = ({ peer }: Chat) => peer?.username === EXCHANGE_BOT.botUsername
 
 /** Who or what is behind a chat: a person, a bot, a group or one's own saved messages. */
 export function ChatInfoSheet(props: ChatInfoProps) {
@@ -52,7 +51,7 @@ export function ChatInfoSheet(props: ChatInfoProps) {
           />
         )}
         {person && <PersonRows chat={chat} person={person} />}
-        {isBot && (isExchange(chat) ? <ExchangeRows /> : <AboutBot chat={chat} onClose={onClose} />)}
+        {isBot && (isExchangeBot(chat) ? <ExchangeRows /> : <AboutBot chat={chat} onClose={onClose} />)}
         {!isBot && (
           <div className="card">
             <b>
@@ -83,7 +82,7 @@ function statusOf(chat: Chat): string {
   const { type, saved, members = [], peer } = chat
   if (saved) return "только для вас"
   if (type === "group") return memberCountText(members.length)
-  if (type === "bot") return isExchange(chat) ? "официальный бот обменника" : `бот · @${peer?.username ?? ""}`
+  if (type === "bot") return isExchangeBot(chat) ? "официальный бот обменника" : `бот · @${peer?.username ?? ""}`
   return peer ? presenceText(peer) : ""
 }
 

@@ -4,9 +4,9 @@ import { chatFace } from "@/conversation/shared/chat-face.ts"
 import { isMutedChat } from "@/conversation/shared/chat-rights.ts"
 import { getDraft } from "@/conversation/shared/drafts.ts"
 import { readAhead } from "@/conversation/shared/kept-messages.ts"
-import { EXCHANGE_BOT } from "@/core/base/config.ts"
 import { formatListTime } from "@/core/base/dates.ts"
 import { countText } from "@/core/base/format.ts"
+import { isExchangeBot } from "@/core/chats/chat-list.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useToday } from "@/core/hooks/use-today.ts"
 import { useUnexpired } from "@/core/hooks/use-unexpired.ts"
@@ -35,9 +35,6 @@ interface ChatRowProps {
   meId: number
   actions: ChatRowActions
 }
-
-const isExchangeBot = ({ type, name, peer }: Chat) =>
-  peer?.username === EXCHANGE_BOT.botUsername || (type === "bot" && name === EXCHANGE_BOT.name)
 
 export const ChatRow = memo(function ChatRow(props: ChatRowProps) {
   const { chat, active = false, typing = false, meId, actions } = props
