@@ -1,4 +1,5 @@
-import { useRef, useState } from "react"
+import { useState } from "react"
+import { useAction } from "@/core/hooks/use-action.ts"
 import { Confirm } from "@/core/ui/kit.ts"
 import { PasswordEntry } from "../approvals/password-entry.tsx"
 
@@ -18,23 +19,13 @@ interface Props {
 export function PasswordQuestion({ confirmLabel, failure, onConfirm, onClose, ...question }: Props) {
   const [password, setPassword] = useState("")
   const [error, setError] = useState("")
-  const [busy, setBusy] = useState(false)
-  const running = useRef(false)
-
-  async function submit() {
-    if (running.current) return
-    if (!password) return setError("Введите пароль")
-    running.current = true
-    setBusy(true)
+  const [submit, busy] = useAction(async () => {
     setError("")
-    try {
-      await onConfirm(password)
-    } catch (reason) {
-      setError((reason as Error).message || failure)
-    }
-    running.current = false
-    setBusy(false)
-  }
+    if (!password) throw new Error("Введите пароль")
+    await onConfirm(password).catch(({ message }: Error) => {
+      throw new Error(message || failure)
+    })
+  }, setError)
 
   return (
     <Confirm
@@ -43,7 +34,7 @@ export function PasswordQuestion({ confirmLabel, failure, onConfirm, onClose, ..
       confirmLabel={busy ? "Проверяем пароль…" : confirmLabel}
       onConfirm={() => void submit()}
       onCancel={() => {
-        if (!running.current) onClose()
+        if (!busy) onClose()
       }}
     >
       <PasswordEntry
