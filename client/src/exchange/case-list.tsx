@@ -8,6 +8,8 @@ import { senderName, stateLabel } from "./order-texts.ts"
 
 type Case = NonNullable<P2PCasesReply["cases"]>[number]
 
+// The parts of a moderator's list of disputes. No screen here shows that list: it is there for a page of the team's own.
+
 const EVERY_MS = 15_000
 
 /** What waits for a moderator; nothing is asked for while not `enabled`. */

@@ -74,6 +74,7 @@ export function setPasswordPrompt(prompt: PasswordPrompt | null): void {
   passwordPrompt = prompt
 }
 
+/** For a tool of the staff. No screen here asks for their PIN and reason: what needs them is refused. */
 export function setStaffPrompt(prompt: StaffPrompt | null): void {
   staffPrompt = prompt
 }

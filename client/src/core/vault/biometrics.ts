@@ -137,6 +137,7 @@ export async function biometricsStatus(): Promise<BiometricStatus> {
   return { ok, ...(unsure && { unsure }), reason, diag: { platform: runtimePlatform, native: isNative, ms, ...diag } }
 }
 
+/** For a page that needn't say why not. The settings do, with `biometricsStatus`. */
 export const biometricsAvailable = async () => (await biometricsStatus()).ok
 
 /** Settles when the person has passed the phone's prompt; fails with a text to show. */
