@@ -116,7 +116,10 @@ export function messages(app: Service) {
     return { message: messageFor(app, member, message) }
   }
 
-  http.post("/api/chats/:id{[0-9]+}/messages", send, { limit: largestForm(app) })
+  http.post("/api/chats/:id{[0-9]+}/messages", send, {
+    limit: largestForm(app),
+    hasEnded: ({ message }: MessageReply) => !store.message(message.id),
+  })
 
   http.get("/api/chats/:id{[0-9]+}/messages", ({ user, params, query }): MessagesReply => {
     const { me } = openChat(app, user.id, params.id)

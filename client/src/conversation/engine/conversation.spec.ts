@@ -563,9 +563,6 @@ test("what somebody does shows before the service has answered, and is taken bac
   const { anna, boris, chatId } = await pair()
   await say(anna, "раз", "два")
   await shows(anna, ["начали", "раз", "два"])
-  const channel = await anna.evaluate(
-    async () => (await window.vm.api<ChatReply>("/api/channels", { method: "POST", body: { name: "Эфир" } })).chat.id,
-  )
   const state = () =>
     anna.evaluate((id) => {
       const { messages } = window.talk.chat.getState()
@@ -628,25 +625,37 @@ test("what somebody does shows before the service has answered, and is taken bac
   await asked
   await anna.reload()
   await shows(boris, ["начали", "раз"])
+})
 
+test("what is posted to a channel waits as messages do and is published once, also by a service that keeps no send ids", async ({
+  person,
+}) => {
+  const { page: anna } = await person("Анна")
+  const channel = await anna.evaluate(
+    async () => (await window.vm.api<ChatReply>("/api/channels", { method: "POST", body: { name: "Эфир" } })).chat.id,
+  )
   await openChat(anna, channel)
-  let arrive = () => {}
-  const arrived = new Promise<void>((resolve) => {
-    arrive = resolve
-  })
-  let posts = 0
+  let isSilent = true
   await anna.route("**/messages", async (route) => {
-    await arrived
-    await (++posts === 1 ? route.fallback() : route.abort())
+    if (route.request().method() === "GET") return route.fallback()
+    const { client_id: _, ...body } = route.request().postDataJSON()
+    const response = await route.fetch({ postData: JSON.stringify(body) })
+    await (isSilent ? route.abort() : route.fulfill({ response }))
   })
-  const sent = say(anna, "пост", "ещё один")
-  await shows(anna, ["пост…", "ещё один…"])
-  // Whoever looks into the chat again still sees them.
+  await say(anna, "раз", "два", "раз", "лишнее")
+  await anna.evaluate(() => {
+    const { chat, ids } = window.talk
+    chat.removeLocal(ids().at(-1)!)
+    return chat.sendPoll({ q: "Ещё?", options: ["Да", "Нет"] })
+  })
+  await anna.reload()
   await openChat(anna, channel)
-  await shows(anna, ["пост…", "ещё один…"])
-  arrive()
-  expect((await sent).map(({ status }) => status)).toEqual(["fulfilled", "rejected"])
-  await shows(anna, ["пост"])
+  await shows(anna, ["раз", "раз…", "два…", "раз…", "📊 Ещё?…"])
+  isSilent = false
+  await anna.evaluate(() => window.talk.flushOutbox())
+  await shows(anna, ["раз", "два", "раз", "📊 Ещё?"])
+  await openChat(anna, channel)
+  await shows(anna, ["раз", "два", "раз", "📊 Ещё?"])
 })
 
 test("reads, reactions, edits and a new key reach the other side", async ({ browser, pair, person }) => {

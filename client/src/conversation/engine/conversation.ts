@@ -64,8 +64,6 @@ export interface SendOptions {
   /** For one view. */
   once?: "image" | "video" | null
   wave?: number[]
-  /** Of a file that goes to a bot or a channel just as it is. */
-  kind?: MediaKind
 }
 
 export interface MediaToSend {

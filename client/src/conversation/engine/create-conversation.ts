@@ -11,7 +11,6 @@ import { followEvents } from "./live-events.ts"
 import { createMessageActions } from "./message-actions.ts"
 import { type OpenChatOptions, openChat } from "./open-chat.ts"
 import { MESSAGE_GONE } from "./outbox.ts"
-import { createPlainSending } from "./plain-sending.ts"
 import { createReadMarks } from "./read-marks.ts"
 import { createScheduled } from "./scheduled.ts"
 import { createSealedSend } from "./sealed-send.ts"
@@ -27,9 +26,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
   const marks = createReadMarks(chat, () => sealed.getTopic())
   const uploads = createUploads(chat)
   const sealed = createSealedSend(chat, keys)
-  const sending = createSending(chat, sealed, uploads)
   const later = createScheduled(chat, keys, sealed, uploads)
-  const plain = createPlainSending(chat, sealed, uploads)
   const begin = latest()
   let stops: (() => void)[] = []
 
@@ -69,23 +66,11 @@ export function createConversation(options: OpenChatOptions): Conversation {
     jumpToDate: history.jumpToDate,
     ...marks,
     ...createMessageActions(chat, keys),
-    ...sending,
+    ...createSending(chat, sealed, uploads),
     ...later.actions,
     setTopic: sealed.setTopic,
     removeLocal: sealed.removeLocal,
     cancelUploads: uploads.cancelUploads,
-    sendBotFile: plain.sendBotFile,
-    async sendText(text, options = {}) {
-      if (!text.trim()) return
-      if (chat.isSealed) await sending.sendSealedText(text, options)
-      else await plain.sendPlainText(text.trim(), options)
-    },
-    async sendPoll({ q, options, multi, anon, quiz, access, sendId }) {
-      const settings = { n: options.length, multi, anon: anon !== false, ...(quiz != null && { quiz }) }
-      if (chat.record().type === "channel")
-        await plain.sendPlainPoll(q, { ...settings, q, options }, { access, sendId })
-      else await sending.sendCard({ t: "poll", q, options }, { poll: settings })
-    },
   }
 
   const start = () => {
@@ -118,7 +103,6 @@ export function createConversation(options: OpenChatOptions): Conversation {
         if (chat_id === chat.id) chat.add({ ...message, meta: { ...message.meta, client_id } })
       }),
       listen("vm:outbox-moves", ({ chat_id, client_id }) => chat_id === chat.id && sealed.markMoving(client_id)),
-      listen("vm:outbox-back", ({ chat_id, client_id }) => chat_id === chat.id && sealed.dropCopy(client_id)),
       listen("vm:outbox-refused", ({ chat_id, client_id, error, code }) => {
         if (chat_id === chat.id) sealed.markRefused(client_id, error, code === MESSAGE_GONE)
       }),

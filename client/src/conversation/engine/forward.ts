@@ -1,7 +1,5 @@
 import type { Chat } from "@contract/chat.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
-import { newSendId } from "@/core/net/api.ts"
-import { oneEffect } from "@/core/net/one-effect.ts"
 import { hasChatKey } from "@/core/vault/chat-keys.ts"
 import { isBotOrChannel } from "../shared/chat-rights.ts"
 import { type ChatMessage, hasServerId, type MessagePayload } from "../shared/message.ts"
@@ -12,9 +10,6 @@ import { createConversation } from "./create-conversation.ts"
 import { isWaiting } from "./outbox.ts"
 import { plainRendering } from "./plain-rendering.ts"
 
-/** Chats without a key have no outbox: forwarded again after a lost answer, a message must not come twice. */
-const once = oneEffect()
-
 /** Where it was, a live location is known at its beginning only. */
 function withoutLife(payload: MessagePayload): MessagePayload {
   if (payload.t !== "live") return payload
@@ -22,32 +17,24 @@ function withoutLife(payload: MessagePayload): MessagePayload {
   return { t: "location", lat, lon, acc }
 }
 
-/** A file that came in no message has no sender. `id` tells it from all others. */
-type Forwarded = Pick<ChatMessage, "id" | "payload" | "meta"> & Partial<ChatMessage>
-
-const isPlainChat = async (chat: Chat) => isBotOrChannel(chat) && !(await hasChatKey(chat.id))
+/** A file that came in no message has no sender. */
+type Forwarded = Pick<ChatMessage, "payload" | "meta"> & Partial<ChatMessage>
 
 async function send(there: Conversation, target: Chat, message: Forwarded, blob?: Blob): Promise<void> {
   if (isViewOnce(message)) throw new Error("Фото и видео на один просмотр не пересылаются")
   const forwardFrom = message.sender?.display_name || message.meta.forward?.from
-  const isPlain = await isPlainChat(target)
-  const effect = (job: (sendId: string) => Promise<void>) =>
-    isPlain ? once([target.id, message.id], job) : job(newSendId())
+  const isPlain = isBotOrChannel(target) && !(await hasChatKey(target.id))
 
   if (isMediaMessage(message)) {
     if (!blob) throw new Error("Файл недоступен")
     const { payload } = message
     const { t: kind, name, text: caption } = payload
     const mime = blob.type || payload.mime
-    if (!isPlain) {
-      const { w, h, duration_ms, thumb, round, wave } = payload
-      return there.sendBlob({ blob, mime, kind, name, caption, w, h, duration_ms, thumb, round, wave, forwardFrom })
-    }
-    if (target.type === "bot" && !/^(image|video)\//.test(mime)) {
+    if (isPlain && target.type === "bot" && !/^(image|video)\//.test(mime)) {
       throw new Error("Боту можно переслать только фото или видео")
     }
-    const file = new File([blob], name || "file", { type: mime })
-    return effect((sendId) => there.sendBotFile(file, caption, { forwardFrom, sendId, kind }))
+    const { w, h, duration_ms, thumb, round, wave } = payload
+    return there.sendBlob({ blob, mime, kind, name, caption, w, h, duration_ms, thumb, round, wave, forwardFrom })
   }
   const payload = withoutLife(message.payload)
   if (!isPlain && (payload.t === "location" || payload.t === "contact")) {
@@ -56,7 +43,7 @@ async function send(there: Conversation, target: Chat, message: Forwarded, blob?
   }
   const text = plainRendering({ ...message, payload })
   if (!text.trim()) throw new Error("Нечего пересылать")
-  return effect((sendId) => there.sendText(text, { forwardFrom, sendId }))
+  return there.sendText(text, { forwardFrom })
 }
 
 /**
@@ -70,7 +57,7 @@ export function forwardTo(app: AppStore, target: Chat) {
     try {
       await send(there, target, message, blob)
     } catch (error) {
-      if (isWaiting(error) && !(await isPlainChat(target))) return
+      if (isWaiting(error)) return
       for (const copy of there.getState().messages) {
         if (copy.failed && !copy.netFail && !hasServerId(copy)) there.removeLocal(copy.id)
       }

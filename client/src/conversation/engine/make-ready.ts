@@ -38,21 +38,23 @@ export async function prepareFile(
   return { blob, payload }
 }
 
-/** Makes of a picked photo or video what is sent. What can't be sent is refused for good. */
+/** Makes of a picked photo or video what is sent. What can't be sent is refused for good. Without a key it isn't sealed. */
 export async function makeReady(
   item: OutboxItem,
   picked: Blob,
-  key: ChatKey,
+  key: ChatKey | null,
   options: ReencodeOptions,
 ): Promise<OutboxItem> {
-  const old = decryptPayload<MediaPayload>(key, item.fields?.content ?? "")
+  const old = key ? decryptPayload<MediaPayload>(key, item.fields?.content ?? "") : (item.payload as MediaPayload)
   const file = new File([picked], old.name, { type: picked.type })
   const { blob, payload } = await prepareFile(file, old, `/api/chats/${item.chat_id}/messages`, options)
+  const ready = { ...item, raw: undefined, mime: payload.mime }
+  if (!key) return { ...ready, file: blob, payload }
   const version = String(Math.max(key.version, 1))
   // A large file takes its time to seal.
   const isSealed = blob === file && item.fields?.key_version === version
   const sealed = (isSealed && (await outboxFile(item))) || (await sealFile(key, blob, options.signal))
   options.signal?.throwIfAborted()
   const fields = { ...item.fields, content: encryptPayload(key, payload), key_version: version }
-  return { ...item, raw: undefined, fields, file: sealed, mime: payload.mime, plain: blob }
+  return { ...ready, fields, file: sealed, plain: blob }
 }

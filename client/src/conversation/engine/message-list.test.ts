@@ -39,6 +39,12 @@ test("an accepted message takes the place of its id, with the file that this dev
   expect(ids(next)).toEqual([1, 3, 5, "tmp-b"])
   expect(next[1]).toMatchObject({ client_id: "a", localBlob })
   expect(addMessage(next, accepted)).toBe(next)
+  // Of a photo for a channel only this device knows the shape.
+  const photo = { t: "image" as const, name: "", mime: "", text: "" }
+  const external = { url: "/uploads/1", kind: "image", name: "1.webp" }
+  const [post] = mapRows([row(6, { type: "text", meta: { client_id: "a", external } })], [], null)
+  const shown = addMessage([local("a", { payload: { ...photo, w: 4, h: 3 } })], post!)
+  expect(shown[0]!.payload).toMatchObject({ w: 4, h: 3, url: "/uploads/1", name: "1.webp" })
   // Somebody else's message with the same send id is not the copy's.
   expect(ids(addMessage(list, { ...accepted, sender_id: 9 }))).toEqual([1, 3, 5, "tmp-a", "tmp-b"])
 })

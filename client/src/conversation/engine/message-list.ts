@@ -3,7 +3,13 @@ import { sameData } from "@/core/base/same-data.ts"
 import { mapChanged } from "@/core/chats/chat-list.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import { mapMessage } from "../shared/decode.ts"
-import { type ChatMessage, hasServerId, messageKey, type ServerChatMessage } from "../shared/message.ts"
+import {
+  type ChatMessage,
+  hasServerId,
+  type MediaPayload,
+  messageKey,
+  type ServerChatMessage,
+} from "../shared/message.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
 
 // A list holds the server's messages by id, then what is still on its way. Its functions return the same list, and the
@@ -29,6 +35,8 @@ function inherit(message: ServerChatMessage, old: ChatMessage | undefined): Serv
     ...(client_id && { client_id }),
     // What may be seen one time is not kept by its sender either.
     ...(localBlob && !isViewOnce(message) && { localBlob }),
+    // Of a file that isn't sealed the server knows no size: its picture would change its shape.
+    ...(message.meta.external && { payload: { ...old.payload, ...message.payload } as MediaPayload }),
   }
 }
 

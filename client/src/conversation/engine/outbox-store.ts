@@ -4,6 +4,7 @@ import { onAccountWipe } from "@/core/base/wipe.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
 import { idb, type Store, transact } from "@/core/vault/local-db.ts"
 import { noTrace } from "@/core/vault/lock-config.ts"
+import type { MessagePayload } from "../shared/message.ts"
 
 /** A message that waits until the server has taken it. */
 export interface OutboxItem {
@@ -19,12 +20,14 @@ export interface OutboxItem {
   body?: Record<string, unknown>
   /** "form": the text fields. */
   fields?: Record<string, string>
-  /** Sealed with the chat's key. */
+  /** Sealed with the chat's key, if it has one. */
   file?: Blob
   /** The file is as it was picked: what is sent of it is made when its turn comes. */
   raw?: boolean
   /** Type of the plain file. */
   mime?: string
+  /** Only of what isn't sealed: what its copy shows. */
+  payload?: MessagePayload
   /** The plain file, while the page has it: never stored. */
   plain?: Blob
   /** A resumable upload of the file that was begun. */
@@ -187,7 +190,7 @@ function isOnlyBegun(key: string): boolean {
 /** Something would be lost with what the device keeps of the account that is signed in on it: not always this tab's. */
 export async function hasUnsent(): Promise<boolean> {
   if (holdsUnsent()) return true
-  // Words to bots and channels, the new texts of old messages, and what a page left that has just gone.
+  // The new texts of old messages, and what a page left that has just gone.
   if (findKeys(/^vm_draft_(un)?sent_/).some((key) => !isOnlyBegun(key))) return true
   const lists = await Promise.all((await outboxChats()).map(outboxList))
   const signedIn = getCachedUser()?.id

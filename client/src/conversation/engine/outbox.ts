@@ -5,6 +5,7 @@ import { raise } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { messageOf } from "@/core/chats/message-of.ts"
 import { ApiError, api } from "@/core/net/api.ts"
+import { orAnew } from "@/core/net/one-effect.ts"
 import { getAccountId } from "@/core/net/session.ts"
 import { NO_CONNECTION } from "@/core/net/transport.ts"
 import { uploadCancelled, withLimit } from "@/core/net/uploads.ts"
@@ -12,6 +13,7 @@ import { localChatKey } from "@/core/vault/chat-keys.ts"
 import { openFile } from "@/core/vault/file-sealer.ts"
 import { isUnwritten, storeMedia, writeHeld } from "@/core/vault/media-vault.ts"
 import { forgetExpiredEdits } from "../shared/drafts.ts"
+import type { MediaPayload } from "../shared/message.ts"
 import { finishDeletions } from "./deletions.ts"
 import { makeReady } from "./make-ready.ts"
 import {
@@ -28,8 +30,8 @@ import {
 } from "./outbox-store.ts"
 import { FIRST_SLICE, resumableUpload } from "./resumable-upload.ts"
 
-// Everything sealed goes out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't
-// wait for files, which have a line of their own.
+// Messages go out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't wait for
+// files, which have a line of their own.
 
 const POST_TIMEOUT_MS = 30_000
 const OTHER_TABS_MS = 10_000
@@ -66,12 +68,12 @@ const holdsLine = (error: unknown) =>
 export const tellRefused = ({ chat_id, client_id }: SendName, { message, code }: Error & { code?: string }) =>
   raise("vm:outbox-refused", { chat_id, client_id, error: message || NOT_SENT, code })
 
-export function outboxForm({ fields = {} }: OutboxItem, file: Blob, uploadId?: string): FormData {
+export function outboxForm({ fields = {}, payload }: OutboxItem, file: Blob, uploadId?: string): FormData {
   const form = new FormData()
   for (const [name, value] of Object.entries(fields)) if (value) form.set(name, value)
   form.set("retry", "1")
   if (uploadId) form.set("upload_id", uploadId)
-  else form.set("file", file, "blob.bin")
+  else form.set("file", file, (payload as MediaPayload | undefined)?.name || "blob.bin")
   return form
 }
 
@@ -82,7 +84,7 @@ async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl[
     report?.(0.3 + 0.7 * done)
   }
   const path = `/api/chats/${chat_id}/messages`
-  const send = (options: object) =>
+  const tryOnce = (options: object) =>
     withLimit(POST_TIMEOUT_MS, signal, async (limit, goOn) => {
       const onUpload = (done: number) => {
         goOn()
@@ -91,10 +93,15 @@ async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl[
       const form = "formData" in options && { onUpload }
       return messageOf(await api<MessageReply>(path, { method: "POST", ...options, ...form, signal: limit }))
     })
+  const isSealed = !item.payload
+  // A service may keep no send ids of what isn't sealed.
+  const send = (options: object) =>
+    isSealed ? tryOnce(options) : orAnew(tryOnce({ ...options, idemKey: client_id }), () => tryOnce(options))
   if (item.kind === "json") return send({ body: { ...item.body, retry: true } })
-  const file = await outboxFile(item)
+  const file = await (isSealed ? outboxFile(item) : openItem(item))
   if (!file) throw fileLost()
-  if (file.size <= FIRST_SLICE) return send({ formData: outboxForm(item, file) })
+  // Of an upload in slices nobody would know the name and the type.
+  if (!isSealed || file.size <= FIRST_SLICE) return send({ formData: outboxForm(item, file) })
   const uploadId = await resumableUpload(file, {
     signal,
     onProgress,
@@ -111,6 +118,7 @@ const keyOf = ({ chat_id: id }: OutboxItem) => localChatKey({ id, type: "direct"
 export async function openItem(item: OutboxItem): Promise<Blob | undefined> {
   if (item.plain || item.kind === "json") return item.plain
   const file = await outboxFile(item)
+  if (item.payload) return file?.slice(0, undefined, (item.payload as MediaPayload).mime)
   const key = await keyOf(item)
   return file && key ? openFile(key, file, item.mime || "application/octet-stream") : undefined
 }
@@ -119,8 +127,8 @@ export async function openItem(item: OutboxItem): Promise<Blob | undefined> {
 async function readyItem(item: OutboxItem, signal: AbortSignal, report?: SendControl["report"]): Promise<OutboxItem> {
   if (!item.raw) return item
   const picked = await openItem(item)
-  const key = await keyOf(item)
-  if (!picked || !key) throw fileLost()
+  const key = item.payload ? null : await keyOf(item)
+  if (!picked || !(key || item.payload)) throw fileLost()
   const onProgress = (done: number) => report?.(0.3 * done)
   const ready = await makeReady(item, picked, key, { signal, onProgress })
   await outboxPut(ready)
@@ -131,10 +139,10 @@ async function readyItem(item: OutboxItem, signal: AbortSignal, report?: SendCon
 const unkept = new Set<number>()
 askBeforeLoss(() => [...unkept].some(isUnwritten))
 
-/** The server has the message. The sender keeps the file: the server does so only until every device has it. */
+/** The server has the message. The sender keeps a sealed file: the server does so only until every device has it. */
 export async function closeItem(item: OutboxItem, sent: Pick<Message, "id"> & Partial<Message>): Promise<void> {
   try {
-    const file = item.fields?.once ? undefined : await openItem(item)
+    const file = item.fields?.once || item.payload ? undefined : await openItem(item)
     if (file) await storeMedia(sent.id, file, file.type, item.chat_id, undefined, sent)
   } catch (error) {
     console.warn("[outbox]", error)
@@ -282,15 +290,6 @@ function inLine<T>(chatId: number, kind: OutboxItem["kind"], job: (name: string)
   const line = lines.get(name) ?? runSerial()
   lines.set(name, line)
   return line(() => job(name))
-}
-
-/** Sends what no outbox keeps. Side by side, two quick messages could change places. */
-export function sendPlain(name: SendName, post: (signal: AbortSignal) => Promise<Message>): Promise<Message> {
-  const { chat_id, client_id: sendId } = name
-  const stop = new AbortController()
-  const end = canBeStopped(sendId, stop)
-  const send = (limit: AbortSignal) => awaitAnswer(sendId, () => post(limit))
-  return inLine(chat_id, "json", () => withLimit(POST_TIMEOUT_MS, stop.signal, send)).finally(end)
 }
 
 /** Sends what waits in a line, up to that time. Fails when nothing that was written later may go out now. */

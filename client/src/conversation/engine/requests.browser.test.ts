@@ -89,6 +89,6 @@ test("a chat whose key this device holds is never written to in the clear, whate
     .sendText("Только тебе")
     .catch(() => {})
   const { messages } = await api<MessagesReply>(`/api/chats/${chat.id}/messages`)
-  expect(messages.map(({ type }) => type)).toEqual(["e2e"])
+  expect(messages.map(({ type }) => type)).toEqual(["e2e", "e2e"])
   expect(JSON.stringify(messages)).not.toContain("Только")
 })

@@ -1,3 +1,4 @@
+import type { Chat } from "@contract/chat.ts"
 import type { Message } from "@contract/message.ts"
 import { runSerial } from "@/core/base/async.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
@@ -5,7 +6,7 @@ import { onAccountWipe } from "@/core/base/wipe.ts"
 import { removeMessages } from "@/core/chats/remove-messages.ts"
 import { ApiError, newSendId } from "@/core/net/api.ts"
 import { checkFileSize, uploadCancelled } from "@/core/net/uploads.ts"
-import { encryptPayload } from "@/core/vault/chat-keys.ts"
+import { encryptPayload, hasChatKey } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import { mapMessage } from "../shared/decode.ts"
 import { dropUnsent } from "../shared/drafts.ts"
@@ -57,8 +58,8 @@ export interface Upload {
 }
 
 /**
- * What is on its way without the outbox, by send id: it waits for the chat's key, its file is being sealed, or nothing
- * seals it. It outlives the screen of its chat, which may be closed and opened again meanwhile.
+ * What is on its way into the outbox, by send id: it waits for the chat's key, or its file is being sealed. It outlives the
+ * screen of its chat, which may be closed and opened again meanwhile.
  */
 export const letters = new Map<string, WrittenLetter>()
 onAccountWipe(() => letters.clear())
@@ -69,6 +70,13 @@ askBeforeLoss(() => [...letters.values()].some(({ blob }) => blob))
 const localIdOf = (sendId: string) => `tmp-${sendId}`
 
 const ON_ITS_WAY = { pending: true, failed: null, netFail: false }
+
+/** What bots and channels can be told: they have no key, and read it as it is. */
+const plainText = (payload: MessagePayload) => (payload.t === "poll" ? payload.q : payload.text)
+
+/** A picture that can't be opened here would be shown to a whole channel as a broken one. */
+const toBeSeen = (payload: MessagePayload, { type }: Chat): MessagePayload =>
+  type === "channel" && payload.t === "file" && payload.mime.startsWith("image/") ? { ...payload, mime: "" } : payload
 
 /** Files go into the outbox in the order in which they were sent. */
 const inTurn = runSerial()
@@ -89,8 +97,8 @@ export async function forgetSends(chatId: number): Promise<void> {
 }
 
 /**
- * Messages of sealed chats on their way out: sealed and put into the outbox with the press, which sends them. Each shows
- * its copy at once, and that stays until the server's takes its place.
+ * Messages on their way out: sealed, where the chat has a key, and put into the outbox with the press, which sends them.
+ * Each shows its copy at once, and that stays until the server's takes its place.
  */
 export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   let topic: number | null = null
@@ -132,7 +140,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       chat_id: chat.id,
       sender_id: user.id,
       sender: user,
-      type: "e2e",
+      type: chat.isSealed ? "e2e" : "text",
       content: "",
       meta: {},
       created_at: new Date(at).toISOString(),
@@ -164,18 +172,22 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
   /** Seals a letter into the outbox. With the chat's key at hand a text is there before anything is waited for. */
   const seal = async (sendId: string, letter: WrittenLetter, upload?: Upload) => {
     const { at, fields, blob, raw, look, copy } = letter
-    const key = chat.store.getState().chatKey ?? (await keys.require())
+    const hasKey = chat.isSealed || (await hasChatKey(chat.id))
+    const key = hasKey ? (chat.store.getState().chatKey ?? (await keys.require())) : null
     // What is made smaller is checked afterwards.
     if (blob && !raw) await checkFileSize(`/api/chats/${chat.id}/messages`, blob.size)
-    const file = blob && (await sealFile(key, blob, upload?.stop.signal))
-    const payload = look ? { ...letter.payload, ...(await look) } : letter.payload
+    const file = key && blob ? await sealFile(key, blob, upload?.stop.signal) : blob
+    const payload = { ...letter.payload, ...(look && (await look)) } as MessagePayload
     // Taken back meanwhile.
     if (!letters.has(sendId)) throw uploadCancelled()
-    const content = encryptPayload(key, payload)
-    const body = { type: "e2e", content, key_version: Math.max(key.version, 1), client_id: sendId, ...fields }
-    const head = { client_id: sendId, chat_id: chat.id, sender_id: copy.sender_id, at }
+    const content = key
+      ? { type: "e2e", content: encryptPayload(key, payload), key_version: Math.max(key.version, 1) }
+      : { type: "text", content: plainText(payload)?.trim() }
+    const body = { ...content, client_id: sendId, ...fields }
+    const shown = key ? {} : { payload: toBeSeen(payload, chat.record()) }
+    const head = { client_id: sendId, chat_id: chat.id, sender_id: copy.sender_id, at, ...shown }
     const item: OutboxItem = file
-      ? { ...head, kind: "form", fields: formFields(body), file, mime: blob.type, plain: blob, raw }
+      ? { ...head, kind: "form", fields: formFields(body), file, mime: blob?.type, plain: key ? blob : undefined, raw }
       : { ...head, kind: "json", body }
     const stored = outboxPut(item)
     // A text is safe already, and doesn't wait for the database.
@@ -248,7 +260,9 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
         sendId = newSendId(),
       }: { more?: Partial<ChatMessage>; upload?: Upload; sendId?: string } = {},
     ): Promise<ChatMessage> {
-      if (!chat.isSealed) throw new ApiError("Ключ чата недоступен", { status: 409 })
+      if (!chat.isSealed && plainText(letter.payload) === undefined) {
+        throw new ApiError("Ключ чата недоступен", { status: 409 })
+      }
       const topic_id = topicFor(letter.fields)
       begin(sendId, { ...letter, fields: { ...letter.fields, topic_id } }, { topic_id: topic_id ?? null, ...more })
       letter.look?.then((look) => changeCopy(sendId, { payload: { ...letter.payload, ...look } as MediaPayload }))
@@ -292,7 +306,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     async restoreWaiting(): Promise<void> {
       for (const { copy } of letters.values()) if (copy.chat_id === chat.id) show(copy)
       for (const item of await outboxList(chat.id)) {
-        const { client_id: sendId, at, fields, body, refused } = item
+        const { client_id: sendId, at, fields, body, payload, refused } = item
         if (!isMine(item)) continue
         // The clock may have been set back since: what is written now comes after it all the same.
         lastMoment = Math.max(lastMoment, at)
@@ -315,7 +329,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
           failed: refused ?? null,
           netFail: false,
         })
-        show(mapMessage(row as Message & ChatMessage, chat.store.getState().chatKey))
+        show(payload ? { ...row, payload } : mapMessage(row as Message & ChatMessage, chat.store.getState().chatKey))
         void showFile(item)
       }
     },

@@ -9,11 +9,20 @@ import { fileKind } from "./prepare-media.ts"
 import type { Letter, SealedSend, Upload } from "./sealed-send.ts"
 import type { Uploads } from "./uploads.ts"
 import { waveformOf } from "./waveform.ts"
-import { wireFields } from "./wire-fields.ts"
+import { paidPostFields, wireFields } from "./wire-fields.ts"
 
 type Sends = Pick<
   ConversationActions,
-  "sendFile" | "sendBlob" | "sendVoice" | "sendCard" | "sendPayment" | "sendGiveaway" | "retryMessage"
+  | "sendText"
+  | "sendFile"
+  | "sendBlob"
+  | "sendBotFile"
+  | "sendVoice"
+  | "sendCard"
+  | "sendPoll"
+  | "sendPayment"
+  | "sendGiveaway"
+  | "retryMessage"
 >
 
 const quoteOf = ({ replyPreview }: SendOptions): Partial<ChatMessage> => (replyPreview ? { replyTo: replyPreview } : {})
@@ -30,7 +39,7 @@ async function lookAt(picture: File, { once }: SendOptions): Promise<Partial<Med
   return size.w || once ? size : { t: "file" }
 }
 
-/** What goes out sealed: words, files and cards. */
+/** Words, files and cards. Those for bots and channels aren't sealed. */
 export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend, { track }: Uploads) {
   /** `raw`: as it was picked. What is sent of it is made when its turn comes. */
   const sendMedia = async (
@@ -38,7 +47,7 @@ export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend,
     upload: Upload,
   ): Promise<void> => {
     const { blob, mime, kind, thumb, album, album_i = 0, round, wave, raw, look } = media
-    const canBeOnce = (kind === "image" || kind === "video") && !album && !round
+    const canBeOnce = chat.isSealed && (kind === "image" || kind === "video") && !album && !round
     const once = canBeOnce && media.once ? kind : undefined
     const payload: MediaPayload = {
       t: kind,
@@ -56,7 +65,7 @@ export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend,
       ...(once && { once: true }),
     }
     const place = album ? { album, album_i } : {}
-    const fields = { ...wireFields(media), ephemeral: media.ephemeral, ...place, once }
+    const fields = { ...wireFields(media), ephemeral: media.ephemeral, ...place, once, ...paidPostFields(media.access) }
     const file = blob.type === mime ? blob : new Blob([blob], { type: mime })
     const meta = once ? { once } : place
     await send(
@@ -66,6 +75,15 @@ export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend,
   }
 
   const actions: Sends = {
+    async sendText(text, options = {}) {
+      if (!text.trim()) return
+      const fields = { ...wireFields(options), ...paidPostFields(options.access) }
+      // Bots and channels are sent no card of an address.
+      const preview = (chat.isSealed && options.preview) || undefined
+      const payload = { t: "text" as const, text, preview }
+      await send({ payload, fields }, { more: quoteOf(options), sendId: options.sendId })
+    },
+
     sendFile: (file, options = {}) =>
       track((upload) => {
         upload.report(0)
@@ -75,6 +93,13 @@ export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend,
         const look = kind === "image" ? lookAt(file, options) : undefined
         return sendMedia({ ...options, blob: file, mime, kind, name: file.name, raw, look }, upload)
       }),
+
+    async sendBotFile(file, caption = "", options = {}) {
+      const isBot = chat.record().type === "bot"
+      if (chat.isSealed) throw new Error("Только для ботов и каналов")
+      if (isBot && !/^(image|video)\//.test(file.type)) throw new Error("Боту можно отправить фото или видео")
+      await actions.sendFile(file, { ...options, caption, ...(isBot && { album: undefined, access: undefined }) })
+    },
 
     sendBlob: (media) => track((upload) => sendMedia(media, upload)),
 
@@ -100,6 +125,12 @@ export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend,
       }
     },
 
+    async sendPoll({ q, options, multi, anon, quiz, access, sendId }) {
+      const settings = { n: options.length, multi, anon: anon !== false, ...(quiz != null && { quiz }) }
+      const poll = chat.isSealed ? settings : { ...settings, q, options }
+      await actions.sendCard({ t: "poll", q, options }, { poll, sendId, ...paidPostFields(access) })
+    },
+
     // Two presses may have been one payment, and both bring its answer: it has one card.
     async sendPayment({ note = "", ...payment }) {
       const payload = { t: "vlm" as const, note, ...payment }
@@ -119,12 +150,5 @@ export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend,
     },
   }
 
-  return {
-    ...actions,
-    sendSealedText: (text: string, options: SendOptions) =>
-      send(
-        { payload: { t: "text", text, preview: options.preview ?? undefined }, fields: wireFields(options) },
-        { more: quoteOf(options), sendId: options.sendId },
-      ),
-  }
+  return actions
 }

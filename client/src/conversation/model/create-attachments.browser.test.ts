@@ -1,13 +1,9 @@
 import type { Chat } from "@contract/chat.ts"
-import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { afterEach, beforeEach, expect, test } from "vitest"
 import { createStore } from "zustand/vanilla"
 import { resetAccountMemory } from "@/core/base/wipe.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
-import { ApiError } from "@/core/net/api.ts"
-import { clearSession, getAccountId, saveSession } from "@/core/net/session.ts"
 import type { Conversation, SendOptions } from "../engine/conversation.ts"
-import { hasUnsent } from "../engine/outbox-store.ts"
-import { getDraft } from "../shared/drafts.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { createOpenScreen } from "./create-open-screen.ts"
 
@@ -20,16 +16,11 @@ const closes: (() => void)[] = []
 
 type Sent = SendOptions & { name: string }
 
-/** `fail`: what becomes of a file. */
-function open(record: Partial<Chat>, fail: (name: string) => Error | undefined = () => undefined) {
+function open(record: Partial<Chat>) {
   const chat = { id: 5, name: "Чат", ...record } as Chat
   const engine = createStore(() => ({ messages: [], loading: false, loadError: false, hasMore: false, gate: null }))
   const sent: Sent[] = []
-  const take = async ({ name }: File, options: SendOptions) => {
-    sent.push({ name, ...options })
-    const error = fail(name)
-    if (error) throw error
-  }
+  const take = async ({ name }: File, options: SendOptions) => void sent.push({ name, ...options })
   const conversation = {
     ...engine,
     chatId: chat.id,
@@ -44,8 +35,6 @@ function open(record: Partial<Chat>, fail: (name: string) => Error | undefined =
   const chosen = () => attachments.getState().items.map(({ file }) => file.name)
   return { attachments, composer, sent, toasts, chosen }
 }
-
-const offline = () => new ApiError("Нет соединения с сервером")
 
 afterEach(() => {
   for (const close of closes.splice(0)) close()
@@ -83,87 +72,20 @@ test("a picture that can't be opened stays out of the album, and is for no singl
   expect(send()).toEqual([[undefined, undefined]])
 })
 
-test("what a channel didn't take comes back, also to the next visit, and is posted once", async () => {
-  let broken = "1"
-  const fail = (name: string) => (name === broken ? offline() : undefined)
-  const channel = { type: "channel", adult: true, my_role: "admin" } as const
-  const { attachments, composer, sent, chosen, toasts } = open(channel, fail)
-  attachments.addFiles(photos(3))
-  composer.changeComposerText("Новости")
-  composer.setState({ access: { price: "5" } })
-  attachments.submit()
-  const leave = new Event("beforeunload", { cancelable: true })
-  dispatchEvent(leave)
-  expect([chosen(), leave.defaultPrevented]).toEqual([[], true])
-  await vi.waitFor(() => expect(chosen()).toEqual(["1", "2", "3"]))
-  expect(composer.getState()).toMatchObject({ text: "Новости", access: { price: "5" } })
-  expect(toasts).toEqual(["Нет соединения с сервером"])
-
-  broken = "2"
-  attachments.submit()
-  await vi.waitFor(() => expect(chosen()).toEqual(["2", "3"]))
-  // The words have arrived with the first.
-  expect(composer.getState()).toMatchObject({ text: "", access: { price: "5" } })
-  expect(sent.map(({ name, caption }) => [name, caption])).toEqual([
-    ["1", "Новости"],
-    ["1", "Новости"],
-    ["2", ""],
-  ])
-  expect(sent[1]!.sendId).toBe(sent[0]!.sendId)
-
-  const again = open(channel)
-  expect(again.chosen()).toEqual(["2", "3"])
-  again.attachments.submit()
-  await vi.waitFor(() => expect(again.sent.map(({ name }) => name)).toEqual(["2", "3"]))
-  expect(again.sent[0]!.sendId).toBe(sent[2]!.sendId)
-  expect(again.sent.map(({ access }) => access)).toEqual([{ price: "5" }, { price: "5" }])
-  // Readers buy it as one album.
-  const { album } = sent[0]!
-  expect([...sent, ...again.sent].map((part) => [part.album, part.album_i])).toEqual(
-    [0, 0, 1, 1, 2].map((place) => [album, place]),
-  )
-})
-
-test("a file for sale that a channel didn't take keeps its price", async () => {
-  const { attachments, composer, sent, chosen } = open({ type: "channel", adult: true, my_role: "admin" }, offline)
-  composer.setState({ access: { price: "5" } })
-  attachments.addFiles([report])
-  await vi.waitFor(() => expect(chosen()).toEqual(["отчёт.pdf"]))
-  expect([sent[0]!.access, composer.getState().access]).toEqual([{ price: "5" }, { price: "5" }])
-  // Whoever signs out is told that it would be lost.
-  expect(await hasUnsent()).toBe(true)
-})
-
-test("what is being posted when the account changes comes back to nobody", async () => {
-  const { attachments, composer, sent, chosen, toasts } = open({ type: "channel" }, () => {
-    clearSession()
-    resetAccountMemory()
-    saveSession({ user: { id: 2, username: "boris", display_name: "Борис" } })
-    return offline()
-  })
+test("a channel gets its photos as one album, each part at the price of the whole", () => {
+  const { attachments, composer, sent } = open({ type: "channel", adult: true, my_role: "admin" })
   attachments.addFiles(photos(2))
   composer.changeComposerText("Новости")
+  composer.setState({ access: { price: "5" } })
   attachments.submit()
-  await vi.waitFor(() => expect(getAccountId()).toBe(2))
-  await new Promise((done) => setTimeout(done))
-  expect([sent.length, chosen(), toasts, getDraft(5)]).toEqual([1, [], [], ""])
-  clearSession()
-})
-
-test("words that go with a file too large for a channel go with the next one", async () => {
-  const tooBig = () => new ApiError("Файл 30 МБ — можно до 25 МБ", { status: 413, code: "FILE_TOO_BIG" })
-  const { attachments, composer, sent, toasts, chosen } = open({ type: "channel" }, (name) =>
-    name === "фильм" ? tooBig() : undefined,
-  )
-  attachments.addFiles([long, photo("1")])
-  composer.changeComposerText("Новости")
-  attachments.submit()
-  await vi.waitFor(() => expect(sent.map(({ caption }) => caption)).toEqual(["Новости", "Новости"]))
-  expect([toasts, chosen()]).toEqual([["Файл 30 МБ — можно до 25 МБ"], []])
-  attachments.addFiles([long])
-  composer.changeComposerText("Ещё новости")
-  attachments.submit()
-  await vi.waitFor(() => expect(composer.getState().text).toBe("Ещё новости"))
+  const { album } = sent[0]!
+  expect(sent).toMatchObject([
+    { name: "1", caption: "Новости", access: { price: "5" }, album, album_i: 0 },
+    { name: "2", access: { price: "5" }, album, album_i: 1 },
+  ])
+  // The service would delete the file once the first reader has it.
+  expect(sent.map(({ ephemeral }) => ephemeral)).toEqual([undefined, undefined])
+  expect(composer.getState()).toMatchObject({ text: "", access: null })
 })
 
 test("documents that are picked together all answer the same message", () => {

@@ -2,9 +2,7 @@ import { createStore, type StoreApi } from "zustand/vanilla"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { MEDIA_CONFIG } from "@/core/media/media-config.ts"
 import { makeVideoThumb, type VideoThumb } from "@/core/media/videos.ts"
-import { ApiError, newSendId } from "@/core/net/api.ts"
-import { oneEffect } from "@/core/net/one-effect.ts"
-import { getAccountId } from "@/core/net/session.ts"
+import { newSendId } from "@/core/net/api.ts"
 import type { SendOptions } from "../engine/conversation.ts"
 import { fileKind } from "../engine/prepare-media.ts"
 import { canInChat, isBotOrChannel } from "../shared/chat-rights.ts"
@@ -23,14 +21,12 @@ export interface DraftAttachment {
   file: File
   /** An object URL of it. */
   url: string
-  /** A "file" is here only when it couldn't be sent, or is a picture that goes out as one: nobody can see it once. */
+  /** A "file" is a picture that goes out as one: nobody can see it once. */
   kind: "image" | "video" | "file"
   /** In the photo editor. */
   editable: boolean
   /** Of a video: its size and a picture, once they were looked for. */
   look?: VideoThumb
-  /** Its place in an album of which a part may be posted already. */
-  place?: AlbumPlace
 }
 
 type AlbumPlace = Pick<SendOptions, "album" | "album_i">
@@ -75,41 +71,30 @@ const release = ({ url }: DraftAttachment) => URL.revokeObjectURL(url)
 const newAlbumId = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => ALBUM_LETTERS[byte % ALBUM_LETTERS.length]).join("")
 
-/** The place of each in its album; one that is left over stands alone. `begun`: where the first album goes on. */
-function albumPlaces(count: number, begun: AlbumPlace = {}): AlbumPlace[] {
+/** The place of each in its album; one that is left over stands alone. */
+function albumPlaces(count: number): AlbumPlace[] {
   const places: AlbumPlace[] = []
-  let { album, album_i = 0 } = begun
   while (places.length < count) {
-    const size = Math.min(ALBUM_SIZE - album_i, count - places.length)
-    if (size > 1) album ??= newAlbumId()
-    for (let i = 0; i < size; i++) places.push(album ? { album, album_i: album_i + i } : {})
-    album = undefined
-    album_i = 0
+    const size = Math.min(ALBUM_SIZE, count - places.length)
+    const album = size > 1 ? newAlbumId() : undefined
+    for (let album_i = 0; album_i < size; album_i++) places.push(album ? { album, album_i } : {})
   }
   return places
 }
 
-const memory = chatMemory(
-  () => ({
-    store: createStore<PendingAttachments>(() => ({ items: [], once: false })),
-    effect: oneEffect(),
-    /** On their way to a bot or a channel. */
-    posted: new Set<Part[]>(),
-  }),
-  {
-    drop: ({ store }) => store.getState().items.forEach(release),
-    isUnsent: ({ store, posted }) => store.getState().items.length > 0 || posted.size > 0,
-  },
-)
+const memory = chatMemory(() => createStore<PendingAttachments>(() => ({ items: [], once: false })), {
+  drop: (store) => store.getState().items.forEach(release),
+  isUnsent: (store) => store.getState().items.length > 0,
+})
 
-export const hasAttachments = (chatId: number) => memory(chatId).store.getState().items.length > 0
+export const hasAttachments = (chatId: number) => memory(chatId).getState().items.length > 0
 
 type Around = Pick<OpenScreen, "chat" | "flags" | "conversation" | "composer" | "toast"> & { followBottom: () => void }
 
 /** The photos, videos and files that go out of the message field. */
 export function createAttachments(screen: Around): Attachments {
   const { chat, flags, conversation, composer, toast, followBottom } = screen
-  const { store, effect, posted } = memory(conversation.chatId)
+  const store = memory(conversation.chatId)
   const { getState: get, setState: set } = store
   // A price chosen for nothing ends with the screen.
   if (!composer.getState().text.trim() && get().items.length === 0) composer.setState({ access: null })
@@ -134,7 +119,8 @@ export function createAttachments(screen: Around): Attachments {
   }
 
   /** Each lies in the outbox before the first is on its way. */
-  const sendSealed = (parts: Part[], words?: Words) => {
+  const send = (parts: Part[], words?: Words) => {
+    followBottom()
     const told = new Set<string>()
     const tellOnce = (error: Error) => {
       if (!told.has(error.message)) tellFailure(toast, error)
@@ -143,58 +129,17 @@ export function createAttachments(screen: Around): Attachments {
     // The others would not see what was written to a video that is refused.
     const isTaken = ({ item: { kind, file } }: Part) => kind === "image" || file.size < SURELY_TAKEN
     const carrier = Math.max(0, parts.findIndex(isTaken))
+    const isPlain = isBotOrChannel(chat())
     const ephemeral = !chat().saved
     parts.forEach(({ item, options }, index) => {
       const reply = words && index === 0 && { replyToId: words.replyToId, replyPreview: words.replyPreview }
-      const more = index === carrier ? words : reply
-      conversation.sendFile(item.file, { ephemeral, ...item.look, ...options, ...more }).catch(tellOnce)
+      const more = { ...item.look, access: words?.access, ...options, ...(index === carrier ? words : reply) }
+      const sent = isPlain
+        ? conversation.sendBotFile(item.file, more.caption, more)
+        : conversation.sendFile(item.file, { ephemeral, ...more })
+      sent.catch(tellOnce)
       release(item)
     })
-  }
-
-  /** Bots and channels have no outbox: what doesn't arrive comes back. */
-  const sendPlain = async (parts: Part[], words?: Words) => {
-    const account = getAccountId()
-    posted.add(parts)
-    let unspent = words
-    const { access } = words ?? {}
-    for (const [index, { item, options }] of parts.entries()) {
-      const caption = unspent?.caption ?? ""
-      const post = (sendId: string) => {
-        if (unspent) composer.noteWords(unspent, sendId)
-        return conversation.sendBotFile(item.file, caption, { access, ...options, ...unspent, sendId })
-      }
-      try {
-        await effect([item.id, caption], post)
-        if (unspent) composer.dropWords(unspent)
-        unspent = undefined
-        release(item)
-      } catch (error) {
-        // Signed out meanwhile: nothing of it comes back to whoever is here now.
-        if (getAccountId() !== account) {
-          for (const { item } of parts.slice(index)) release(item)
-          return
-        }
-        tellFailure(toast, error)
-        // The service will never take this file: it isn't tried again.
-        if (!(error instanceof ApiError) || error.code === "FILE_TOO_BIG") {
-          release(item)
-          continue
-        }
-        // A reader who has paid for an album must not pay for its rest.
-        add(parts.slice(index).map(({ item, options: { album, album_i } }) => ({ ...item, place: { album, album_i } })))
-        if (!unspent && access) composer.setState({ access })
-        break
-      }
-    }
-    posted.delete(parts)
-    if (unspent) composer.giveBackWords(unspent)
-  }
-
-  const send = (parts: Part[], words?: Words) => {
-    followBottom()
-    if (isBotOrChannel(chat())) void sendPlain(parts, words)
-    else sendSealed(parts, words)
   }
 
   const sendAttachmentDraft = (silent?: boolean) => {
@@ -203,7 +148,7 @@ export function createAttachments(screen: Around): Attachments {
     const [first] = items
     const isOnce = once && items.length === 1 && first!.kind !== "file"
     const media = items.filter(({ kind }) => kind !== "file")
-    const places = albumPlaces(media.length, media.find(({ place }) => place?.album)?.place)
+    const places = albumPlaces(media.length)
     const words = composer.takeWords()
     set({ items: [], once: false })
     const optionsOf = (item: DraftAttachment) => ({
@@ -229,8 +174,7 @@ export function createAttachments(screen: Around): Attachments {
       const { isBot } = flags()
       const media = isBot ? [] : files.filter(isMedia)
       const others = files.filter((file) => !media.includes(file))
-      // More may have come back from a channel.
-      const room = Math.max(0, DRAFT_ATTACHMENT_LIMIT - get().items.length)
+      const room = DRAFT_ATTACHMENT_LIMIT - get().items.length
       if (media.length > room) toast(`Не больше ${DRAFT_ATTACHMENT_LIMIT} файлов за раз`, "info")
       if (media.length > 0) {
         add(media.slice(0, room).map(attachmentDraft))

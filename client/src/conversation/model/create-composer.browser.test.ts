@@ -82,29 +82,6 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test("a post that failed comes back whole: a second try must not go out free for all", async () => {
-  const chat = { type: "channel", adult: true, my_role: "admin" } as const
-  const messages = [message(7, "вопрос")]
-  const { composer, sent, say, state, toasts, close } = open(chat, { messages })
-  composer.setState({ access: { price: "3" } })
-  composer.startReply(messages[0]!)
-  say("Платный пост")
-  expect([state().text, state().replyTarget, state().access, getDraft(5)]).toEqual(["", null, null, ""])
-  await sent[0]!.fail()
-  expect(toasts).toEqual(["Нет соединения с сервером"])
-  expect([state().text, state().replyTarget?.id, getDraft(5)]).toEqual(["Платный пост", 7, "Платный пост"])
-  close()
-  const again = open(chat, { messages })
-  again.composer.submitComposer()
-  // With the same key the server posts it once, whatever became of the first try.
-  const { sendId } = sent[0]!.options!
-  expect(again.sent[0]).toMatchObject({
-    text: "Платный пост",
-    options: { replyToId: 7, access: { price: "3" }, sendId },
-  })
-  expect([again.state().text, getDraft(5)]).toEqual(["", ""])
-})
-
 test("a price stays with the words it was chosen for, also on a new page", () => {
   const chat = { type: "channel", adult: true, my_role: "admin" } as const
   const { composer, close } = open(chat)
@@ -115,32 +92,13 @@ test("a price stays with the words it was chosen for, also on a new page", () =>
   expect(open(chat).state()).toMatchObject({ text: "Тайна", access: { price: "3" } })
 })
 
-test("what was typed since the failed post stays; the post comes back after it, also on the next visit", async () => {
-  const { composer, sent, say, state, close } = open({ type: "channel", can_post: true })
-  say("первый")
-  say("второй")
-  composer.changeComposerText("третий")
+test("a message that failed is in the list, with its price, and not in the field too", async () => {
+  const { composer, sent, say, state, toasts } = open({ type: "channel", adult: true, my_role: "admin" })
+  composer.setState({ access: { price: "3" } })
+  say("Платный пост")
   await sent[0]!.fail()
-  await sent[1]!.fail()
-  expect(state().text).toBe("третий")
-  composer.submitComposer()
-  expect([state().text, getDraft(5)]).toEqual(["первый", "первый"])
-  close()
-  const again = open({ type: "channel", can_post: true })
-  expect(again.state().text).toBe("первый")
-  again.composer.submitComposer()
-  expect(again.state().text).toBe("второй")
-  again.composer.submitComposer()
-  // Sent from a screen that is closed by now.
-  await sent[2]!.fail()
-  expect(again.state().text).toBe("третий")
-})
-
-test("in an encrypted chat the failed message is in the list, and not in the field too", async () => {
-  const { sent, say, state, toasts } = open({ type: "direct" })
-  say("Привет")
-  await sent[0]!.fail()
-  expect([state().text, toasts.length]).toEqual(["", 1])
+  expect(sent[0]!.options?.access).toEqual({ price: "3" })
+  expect([state().text, state().access, toasts.length, getUnsent(5).length]).toEqual(["", null, 1, 0])
 })
 
 test("an edit leaves the draft alone, and a failed one can be gone on with, also on the next visit", async () => {
@@ -284,44 +242,20 @@ test("the draft below an edit comes back after the answer that ended the edit", 
   expect([again.state().replyTarget, again.state().text]).toEqual([null, "черновик"])
 })
 
-test("a text that was on its way to a bot when the app was closed is in the field again, under its key", async () => {
-  const { sent, say, state, close } = open({ type: "bot" })
-  say("Помогите")
+test("a post that an older version left comes back, unless the channel has it: nothing tells them apart but their words", () => {
+  const post = (id: number, text: string) => message(id, text, { sender_id: ME })
+  const left = ["Да", "Да", "Нет", "Начало"].map((text, i) => ({ key: `${i}`, text, after: 7 }))
+  localStorage.setItem("vm_draft_unsent_5", JSON.stringify(left))
+  const { engine, state, composer, sent } = open({ type: "channel" }, { loading: true })
+  expect(state().text).toBe("Да")
+  engine.setState({ loading: false, messages: [post(7, "Начало"), post(8, "Да"), post(9, "Нет")] })
+  expect([state().text, getUnsent(5).map(({ key }) => key)]).toEqual(["Да", ["1", "3"]])
+  // The service answers again what it has answered to this key.
+  composer.submitComposer()
+  expect([sent[0]!.options?.sendId, state().text]).toEqual(["1", "Начало"])
+  // On a line that comes back late, the channel shows it only now.
+  engine.setState({ messages: [post(10, "Начало")] })
   expect([state().text, getDraft(5)]).toEqual(["", ""])
-  close()
-  // As a new page finds it.
-  resetAccountMemory()
-  expect(getDraft(5)).toBe("Помогите")
-  const again = open({ type: "bot" })
-  expect(again.state().text).toBe("Помогите")
-  again.composer.submitComposer()
-  expect(again.sent[0]!.options?.sendId).toBe(sent[0]!.options?.sendId)
-  // A refusal would be repeated under the same key.
-  await again.sent[0]!.fail("Слишком длинное сообщение", 400)
-  again.composer.submitComposer()
-  expect(again.sent[1]).toMatchObject({ text: "Помогите" })
-  expect(again.sent[1]!.options?.sendId).not.toBe(sent[0]!.options?.sendId)
-  again.close()
-  // It had arrived all the same: the history shows it.
-  resetAccountMemory()
-  const seen = open({ type: "bot" }, { loading: true })
-  expect(seen.state().text).toBe("Помогите")
-  const shows = (client_id?: string) => {
-    seen.engine.setState({ loading: true })
-    seen.engine.setState({ loading: false, messages: [message(9, "Помогите", { sender_id: ME, meta: { client_id } })] })
-    return [seen.state().text, getDraft(5)]
-  }
-  // The same words, said before.
-  expect(shows(sent[0]!.options?.sendId)).toEqual(["Помогите", "Помогите"])
-  expect(shows(again.sent[1]!.options?.sendId)).toEqual(["", ""])
-
-  // Or is told of it later.
-  seen.say("Вы тут?")
-  await seen.sent[0]!.fail("Нет соединения с сервером")
-  expect(seen.state().text).toBe("Вы тут?")
-  const { sendId: client_id } = seen.sent[0]!.options!
-  seen.engine.setState({ messages: [message(10, "Вы тут?", { sender_id: ME, meta: { client_id } })] })
-  expect([seen.state().text, getDraft(5)]).toEqual(["", ""])
 })
 
 test("a group's message names whom it mentions and whom it answers", () => {

@@ -1,3 +1,4 @@
+import type { Chat } from "@contract/chat.ts"
 import type { StoreApi } from "zustand/vanilla"
 import { listen } from "@/core/base/window-events.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
@@ -55,12 +56,8 @@ export interface Composer extends StoreApi<FieldState> {
   readWords(): Omit<Words, "access" | "sendId">
   /** Empties the field. They come back with the next start, unless they were sealed or dropped by then. */
   takeWords(): Words
-  /** They go out with the file of that send id: if only its answer is lost, they don't come back without it. */
-  noteWords(words: Words, fileId: string): void
-  /** The words have arrived: nothing of them is kept. */
+  /** The words are safe elsewhere: nothing of them is kept. */
   dropWords(words: Words): void
-  /** The words have not arrived, and nothing will send them: they go back into the field. */
-  giveBackWords(words: Words): void
   /** Hands out the chosen access of a post, once. */
   takePostAccess(): NextAccess | null
   /** Tells the person how long to wait, when the group's slow mode holds the message back. */
@@ -74,6 +71,7 @@ export interface Composer extends StoreApi<FieldState> {
 }
 
 interface ComposerOptions extends FieldTextOptions {
+  chat: () => Chat
   followBottom: () => void
 }
 
@@ -231,9 +229,7 @@ export function createComposer(options: ComposerOptions): Composer {
       fieldText.takeWords(words)
       return words
     },
-    noteWords: fieldText.noteWords,
     dropWords: fieldText.dropWords,
-    giveBackWords: fieldText.giveBackWords,
     startReply(message) {
       fieldText.startReply(message)
       focus()
@@ -270,13 +266,9 @@ export function createComposer(options: ComposerOptions): Composer {
     },
 
     sendSticker(id) {
-      const { replyTarget } = get()
       const options = takeReply()
       followBottom()
-      conversation.sendText(STICKER_PREFIX + id, options).catch((error) => {
-        tellFailure(toast, error)
-        if (isBotOrChannel(chat()) && replyTarget && !get().replyTarget) change({ replyTarget })
-      })
+      conversation.sendText(STICKER_PREFIX + id, options).catch((error) => tellFailure(toast, error))
     },
 
     start() {

@@ -6,7 +6,6 @@ import { holdsUnsent } from "@/core/base/unsent.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { resetAccountMemory } from "@/core/base/wipe.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
-import { ApiError } from "@/core/net/api.ts"
 import type { Conversation } from "../engine/conversation.ts"
 import type { ChatMessage } from "../shared/message.ts"
 import { createOpenScreen } from "./create-open-screen.ts"
@@ -19,11 +18,7 @@ function open(record: Partial<Chat>) {
   const chat = { id: 5, name: "Чат", ...record } as Chat
   const engine = createStore(() => ({ messages: [], loading: false, loadError: false, hasMore: false, gate: null }))
   const sent: string[] = []
-  const state = { fails: false }
-  const take = async (how: string) => {
-    sent.push(how)
-    if (state.fails) throw new ApiError("Нет соединения с сервером")
-  }
+  const take = async (how: string) => void sent.push(how)
   const conversation = {
     ...engine,
     chatId: chat.id,
@@ -52,7 +47,6 @@ function open(record: Partial<Chat>) {
     topics,
     sent,
     toasts,
-    state,
     close,
     press: () => recorder.pressRecordButton(at(0, 0)),
     move: (x: number, y: number) => recorder.trackRecordGesture(at(x, y)),
@@ -131,7 +125,7 @@ test("a release sends what is long enough; a tap, or one that was quicker than t
   await vi.waitFor(() => expect(sent).toEqual(["audio/webm 900 false"]))
 })
 
-test("a recording waits for the person when the system takes the finger, its chat is closed, or a channel doesn't take it", async () => {
+test("a recording waits for the person when the system takes the finger, or its chat is closed", async () => {
   const first = open({ type: "channel" })
   await first.hold(900)
   first.recorder.loseRecordButton()
@@ -139,15 +133,10 @@ test("a recording waits for the person when the system takes the finger, its cha
   first.recorder.dropKept()
   await first.hold(900)
   first.close()
-  const { recorder, sent, toasts, state } = open({ type: "channel" })
+  const { recorder, sent } = open({ type: "channel" })
   await vi.waitFor(() => expect(recorder.kept.getState()).toHaveLength(1))
-  state.fails = true
   recorder.sendKept()
-  await vi.waitFor(() => expect(toasts).toEqual(["Нет соединения с сервером"]))
-  expect(recorder.kept.getState()).toMatchObject([{ ms: 900 }])
-  state.fails = false
-  recorder.sendKept()
-  await vi.waitFor(() => expect(sent).toEqual(["voice-….webm", "voice-….webm"]))
+  await vi.waitFor(() => expect(sent).toEqual(["voice-….webm"]))
   expect(recorder.kept.getState()).toEqual([])
 })
 

@@ -6,7 +6,6 @@ import { readKey, writeKey } from "@/core/base/storage.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { isUnseen } from "@/core/hooks/use-unseen.ts"
-import { oneEffect } from "@/core/net/one-effect.ts"
 import type { SendOptions } from "../engine/conversation.ts"
 import type { NextAccess } from "../shared/next-access.ts"
 import { chatMemory } from "./chat-memory.ts"
@@ -24,7 +23,7 @@ const LOCKED_SEND_GUARD_MS = 700
 
 export const recordCancelDistance = () => Math.min(150, Math.max(90, Math.round(0.28 * innerWidth)))
 
-/** A voice or round video message that waits for the person: it couldn't be sent, or its chat was closed. */
+/** A voice or round video message that waits for the person: something came in between. */
 export interface Recorded {
   file: File
   ms: number
@@ -96,12 +95,9 @@ const MASK_KEY = "vm_voice_msg"
 const REST = { left: 0, up: 0 }
 const ROUND = "round video"
 /** `running`: recordings that are nowhere else yet. */
-const memory = chatMemory(
-  () => ({ kept: createStore<Recorded[]>(() => []), effect: oneEffect(), running: new Set() }),
-  {
-    isUnsent: ({ kept, running }) => kept.getState().length > 0 || running.size > 0,
-  },
-)
+const memory = chatMemory(() => ({ kept: createStore<Recorded[]>(() => []), running: new Set() }), {
+  isUnsent: ({ kept, running }) => kept.getState().length > 0 || running.size > 0,
+})
 
 type Around = Pick<OpenScreen, "chat" | "conversation" | "composer" | "toast"> & {
   followBottom: () => void
@@ -110,7 +106,7 @@ type Around = Pick<OpenScreen, "chat" | "conversation" | "composer" | "toast"> &
 
 /** The record button: hold to record, up to lock, left to cancel, tap for the other kind. */
 export function createRecorder({ chat, conversation, composer, toast, followBottom, topic }: Around): Recorder {
-  const { kept, effect, running } = memory(conversation.chatId)
+  const { kept, running } = memory(conversation.chatId)
   const store = createStore<RecorderState>(() => ({
     mode: "mic",
     recording: null,
@@ -134,19 +130,15 @@ export function createRecorder({ chat, conversation, composer, toast, followBott
     const { file, ms, isRound, access } = recorded
     // All topics may be shown meanwhile. Whoever has chosen another one sends it there.
     const reply = { ...recorded.reply, topicId: topic() === "all" ? recorded.reply.topicId : undefined }
-    const isChannel = chat().type === "channel"
     const ephemeral = !chat().saved
     followBottom()
     try {
-      if (isChannel) {
-        const post = (sendId: string) => conversation.sendBotFile(file, "", { ...reply, access, sendId })
-        await effect(file.name, post)
+      if (chat().type === "channel") {
+        await conversation.sendBotFile(file, "", { ...reply, access, duration_ms: ms })
       } else if (isRound) await conversation.sendFile(file, { round: true, duration_ms: ms, ephemeral, ...reply })
       else await conversation.sendVoice(file, file.type, ms, ephemeral, reply.replyToId, undefined, reply.topicId)
     } catch (error) {
       tellFailure(toast, error)
-      // Everywhere else it lies in the outbox.
-      if (isChannel) keep(recorded)
     }
   }
 

@@ -1,4 +1,3 @@
-import type { Chat } from "@contract/chat.ts"
 import { createStore } from "zustand/vanilla"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { expiryOf } from "@/core/chats/expiry.ts"
@@ -8,7 +7,6 @@ import { isAnswered } from "@/core/net/one-effect.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation, ConversationState, SendOptions } from "../engine/conversation.ts"
 import { sendIdOf } from "../engine/message-list.ts"
-import { isBotOrChannel } from "../shared/chat-rights.ts"
 import {
   currentDraft,
   dropUnsent,
@@ -52,17 +50,7 @@ export type Words = Pick<
 > & {
   caption: string
   sendId: string
-  /** The send id of the file that carries them to a bot or a channel. */
-  fileId?: string
 }
-
-const unsentOf = ({ sendId: key, caption: text, replyToId: reply, access, fileId }: Words): Unsent => ({
-  key,
-  text,
-  reply,
-  access,
-  fileId,
-})
 
 /** A price outlives the screen, as text and photos do: otherwise they would go out free the next time. */
 const memory = chatMemory((chatId) => {
@@ -74,7 +62,6 @@ const memory = chatMemory((chatId) => {
 
 export interface FieldTextOptions {
   app: AppStore
-  chat: () => Chat
   conversation: Conversation
   toast: ShowToast
   topic: () => TopicChoice
@@ -83,7 +70,7 @@ export interface FieldTextOptions {
 }
 
 /** What the message field holds and remembers: the draft, an edit above it, whom it answers, and what came back. */
-export function createFieldText({ app, chat, conversation, toast, topic, hasFiles }: FieldTextOptions) {
+export function createFieldText({ app, conversation, toast, topic, hasFiles }: FieldTextOptions) {
   const { chatId } = conversation
   const store = memory(chatId)
   const { getState: get, setState: set } = store
@@ -147,15 +134,17 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
   }
 
   /** Only its answer was lost: the list shows it. */
-  const hasArrived = ({ key, text, edited, fileId }: Unsent) => {
-    // The file is back too: sent again together, they are the same message.
-    if (fileId && hasFiles()) return false
+  const findArrived = ({ text, edited, after }: Unsent) => {
     const me = app.getState().user.id
-    const isIt = (message: ChatMessage) =>
-      edited
-        ? message.id === edited && message.payload.text === text
-        : hasServerId(message) && message.sender_id === me && sendIdOf(message) === (fileId ?? key)
-    return conversation.getState().messages.some(isIt)
+    const isNew = (message: ChatMessage) =>
+      after !== undefined &&
+      hasServerId(message) &&
+      message.id > after &&
+      message.sender_id === me &&
+      !sendIdOf(message)
+    return conversation
+      .getState()
+      .messages.find((message) => message.payload.text === text && (edited ? message.id === edited : isNew(message)))
   }
 
   /** Puts the draft into the field. An edit that didn't arrive or was left covers it, once its message is loaded. */
@@ -164,8 +153,16 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
     for (const unsent of getUnsent(chatId)) {
       const { key, text, edited: id, begun } = unsent
       const edited = conversation.getState().messages.find((message) => message.id === id)
-      if (hasArrived(unsent)) dropUnsent(chatId, key)
-      else if (edited && begun !== "aside") {
+      const arrived = findArrived(unsent)
+      if (arrived) {
+        dropUnsent(chatId, key)
+        // Where the same words wait twice, each has to arrive by itself.
+        for (const same of getUnsent(chatId)) {
+          if (same.text === text && same.after !== undefined) putUnsent(chatId, { ...same, after: Number(arrived.id) })
+        }
+        return fill()
+      }
+      if (edited && begun !== "aside") {
         sendId = key
         return set({ text, edited, replyTarget: null })
       } else if (id && isGone(id)) {
@@ -196,8 +193,8 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
       dropUnsent(chatId, unsent.key)
     } catch (error) {
       tellFailure(toast, error)
-      // In an encrypted chat the message stays in the list, with a way to send it again.
-      if (!unsent.edited && !isBotOrChannel(chat())) return
+      // A new message stays in the list, with a way to send it again.
+      if (!unsent.edited) return
       // The server would repeat a refusal.
       giveBack(chatId, unsent, isAnswered(error as ApiError) ? newSendId() : unsent.key)
     }
@@ -210,7 +207,7 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
     // Another tab or device has saved a newer text: this one would take its place.
     if (now && now.payload.text !== edited.payload.text && !isChanged) fill()
     // Left here, it would be said once more with the next words.
-    if (back && back.key === sendId && state.messages !== old.messages && hasArrived(back)) fill()
+    if (back && back.key === sendId && state.messages !== old.messages && findArrived(back)) fill()
     if (replyTarget && hasServerId(replyTarget) && isGone(replyTarget.id)) dropReply()
     // The message that an edit belongs to may have come with the history.
     if (old.loading && !state.loading) refill()
@@ -240,23 +237,12 @@ export function createFieldText({ app, chat, conversation, toast, topic, hasFile
 
     /** They go out with a file. They come back with the next start, unless they were sealed or dropped by then. */
     takeWords(words: Words) {
-      if (words.caption) keepUnsent(chatId, { ...unsentOf(words), topic: place() })
+      const { sendId: key, caption: text, replyToId: reply, access } = words
+      if (text) keepUnsent(chatId, { key, text, reply, access, topic: place() })
       change({ text: "", replyTarget: null })
       refill()
     },
-    noteWords(words: Words, fileId: string) {
-      words.fileId = fileId
-      if (words.caption) putUnsent(chatId, unsentOf(words))
-    },
     dropWords: (words: Words) => dropUnsent(chatId, words.sendId),
-    giveBackWords(words: Words) {
-      const { caption, replyToId, access } = words
-      // A text takes the same way without a file, where its id must be a new one.
-      if (caption) return giveBack(chatId, unsentOf(words), newSendId())
-      const replyTarget = conversation.getState().messages.find(({ id }) => id === replyToId)
-      if (!get().edited)
-        set((now) => ({ access: now.access ?? access, replyTarget: now.replyTarget ?? replyTarget ?? null }))
-    },
 
     startReply(replyTarget: ChatMessage) {
       // The field keeps the text of an edit that this ends. The draft below it comes back afterwards.

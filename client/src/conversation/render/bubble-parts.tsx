@@ -7,7 +7,7 @@ import type { Point } from "@/core/ui/gestures.ts"
 import type { IconName } from "@/core/ui/icon.tsx"
 import { Chevron, Icon } from "@/core/ui/kit.ts"
 import { fmtCoin } from "@/wallet/shared/money.ts"
-import type { ChatMessage, ReplyQuote, StoryReplyRef } from "../shared/message.ts"
+import { type ChatMessage, hasServerId, type ReplyQuote, type StoryReplyRef } from "../shared/message.ts"
 import css from "./bubble-parts.module.css"
 import type { MessageRowProps, RowActions } from "./row-props.ts"
 
@@ -82,7 +82,7 @@ export function MetaLine(props: MessageRowProps) {
       )}
       {msg.edited_at && "изм. "}
       {formatTime(msg.created_at)}
-      {mine && (msg.pending || !isChannel) && sendMark(props)}
+      {mine && !(isChannel && hasServerId(msg)) && sendMark(props)}
     </span>
   )
 }

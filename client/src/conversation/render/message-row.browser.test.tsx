@@ -140,6 +140,7 @@ test.each<[string, ChatMessage, Given, string[], string[]]>([
     ["1.5K", "Анна К.", "Платный · 2,5 USDT VLM"],
     ["Отправлено", "Не отправлено", "Повторить"],
   ],
+  ["not posted yet", message({ id: "tmp-1", failed: "Нет", netFail: true }), post, ["Повторить", "Удалить"], []],
   ["posted and seen by many", message({ views: 15_999 }), post, ["15K"], []],
   ["of the system", message({ type: "system", payload: { t: "system", text: "Вошла" } }), {}, ["Вошла"], ["13:00"]],
   [

@@ -58,7 +58,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
   if (alone) return alone
   const own = mine && !isChannel
   const from = own ? "Вы" : isChannel || props.showSender ? undefined : msg.sender.display_name
-  const failed = own ? failedPartOf(msg) : undefined
+  const part = mine ? failedPartOf(msg) : undefined
+  // A post has no marks once it is published.
+  const failed = part && (own || !hasServerId(part)) ? part : undefined
   const row = cls(
     css.row,
     own && css.own,

@@ -18,8 +18,8 @@ export interface Unsent {
   reply?: number
   /** Where it was begun, in a group with topics. */
   topic?: number
-  /** The send id of the file that it went out with. */
-  fileId?: string
+  /** Of a post that an older version has sent, which the server knows by no send id: the newest message before it. */
+  after?: number
   access?: NextAccess | null
 }
 

@@ -26,8 +26,6 @@ export interface WindowEvents {
   "vm:outbox-sent": { chat_id: number; client_id: string; message: Message }
   /** Bytes of its file have gone out, perhaps after tries that failed. */
   "vm:outbox-moves": { chat_id: number; client_id: string }
-  /** It didn't arrive, and the message field has its words again. */
-  "vm:outbox-back": { chat_id: number; client_id: string }
   "vm:outbox-refused": { chat_id: number; client_id: string; error: string; code?: string }
   /** Files of a backup are on this device again. */
   "vm:media-restored": undefined

@@ -8,7 +8,6 @@ import { forwardTo } from "../../engine/forward.ts"
 import { prepareMedia } from "../../engine/prepare-media.ts"
 import { partsOf } from "../../model/message-tools.ts"
 import type { OpenScreen } from "../../model/open-screen.ts"
-import { isBotOrChannel } from "../../shared/chat-rights.ts"
 import { type ChatMessage, hasServerId, type MediaMessage } from "../../shared/message.ts"
 import { isMediaMessage } from "../../shared/payload.ts"
 
@@ -43,11 +42,7 @@ export async function forwardMessages(screen: OpenScreen, messages: ChatMessage[
     if (before && isMediaMessage(before) !== isMediaMessage(part)) await patience()
     const file = isMediaMessage(part) ? await sentFile(part, chatKey).catch(fail) : undefined
     if (failed) return
-    const sent = forwardMessage(part, file ?? undefined).catch(fail)
-    sends.push(sent)
-    // There nothing else keeps them in order.
-    if (isBotOrChannel(target)) await sent
-    if (failed) return
+    sends.push(forwardMessage(part, file ?? undefined).catch(fail))
   }
   await patience()
   if (failed) return
