@@ -33,9 +33,8 @@ export function DealChat({ order, role, messages, onSent, filePath, sendPath, on
     <section className={`card ${css.chat}`} aria-label="Переписка по сделке">
       <TalkList
         messages={messages}
-        draw={(message) => (
-          <Message key={message.id} message={message} own={message.sender === role} path={filePath(message.id)} />
-        )}
+        isOwn={({ sender }) => sender === role}
+        draw={(message, own) => <Message key={message.id} message={message} own={own} path={filePath(message.id)} />}
       >
         {onInvite && needsModerator(order, messages) && (
           <div className={css.invite}>

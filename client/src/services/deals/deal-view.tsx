@@ -191,28 +191,29 @@ function Talk({ deal, canWrite, onSent }: TalkProps) {
   return (
     <section className={css.talk}>
       <h4 className="section-h">Обсуждение сделки{status === "disputed" && " · видит арбитр"}</h4>
-      {messages.length === 0 ? (
-        <p className="hint">
-          Сообщений пока нет. Здесь можно зафиксировать договорённости и приложить скриншоты или PDF — в споре их увидит
-          арбитр.
-        </p>
-      ) : (
-        <TalkList
-          messages={messages}
-          draw={({ id: messageId, user, role, text, file, created_at }) => (
-            <TalkMessage
-              key={messageId}
-              own={user.id === myId}
-              author={role === "arbiter" ? "⚖️ арбитр" : handleOf(user)}
-              isJudge={role === "arbiter"}
-              text={text}
-              file={file}
-              path={`/api/deals/${id}/files/${messageId}`}
-              time={formatWhen(created_at)}
-            />
-          )}
-        />
-      )}
+      <TalkList
+        messages={messages}
+        isOwn={({ user }) => user.id === myId}
+        draw={({ id: messageId, user, role, text, file, created_at }, own) => (
+          <TalkMessage
+            key={messageId}
+            own={own}
+            author={role === "arbiter" ? "⚖️ арбитр" : handleOf(user)}
+            isJudge={role === "arbiter"}
+            text={text}
+            file={file}
+            path={`/api/deals/${id}/files/${messageId}`}
+            time={formatWhen(created_at)}
+          />
+        )}
+      >
+        {messages.length === 0 && (
+          <p className="hint">
+            Сообщений пока нет. Здесь можно зафиксировать договорённости и приложить скриншоты или PDF — в споре их
+            увидит арбитр.
+          </p>
+        )}
+      </TalkList>
       {canWrite && (
         <TalkField<DealReply>
           json

@@ -2,6 +2,7 @@ import type { DealFileRef } from "@contract/deals.ts"
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
+import { scrollerOf } from "@/core/hooks/scroller-of.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useDraft } from "@/core/hooks/use-draft.ts"
 import { useLongList } from "@/core/hooks/use-long-list.tsx"
@@ -46,25 +47,78 @@ export function TalkMessage({ own, author, isJudge, text, file, path, note, time
   )
 }
 
+/**
+ * The talk grows with each message. That moves neither the older ones that somebody reads, nor the field below it while
+ * they write: it would go over the edge of the window. `keep` is called for what has changed without changing the height.
+ */
+function keepPlaces(list: HTMLElement): { keep: () => void; stop: () => void } {
+  const content = list.firstElementChild!
+  const topOf = (row: Element) => row.getBoundingClientRect().top - list.getBoundingClientRect().top
+  /** However far the list is scrolled: only what comes below the message changes it. */
+  const placeOf = (row: Element) => topOf(row) + list.scrollTop
+  /** The first message in sight, unless the newest one is. */
+  let read: { row: Element; place: number } | undefined
+  const note = () => {
+    const row = list.scrollTop < 0 && [...content.children].find((row) => topOf(row) >= 0)
+    read = row ? { row, place: placeOf(row) } : undefined
+  }
+  const keep = () => {
+    if (!read?.row.isConnected) return
+    const moved = placeOf(read.row) - read.place
+    read.place += moved
+    list.scrollTop += moved
+  }
+
+  let height = list.offsetHeight
+  const watch = new ResizeObserver(() => {
+    keep()
+    const grown = list.offsetHeight - height
+    height += grown
+    const field = document.activeElement!
+    if (grown <= 0 || !list.parentElement!.contains(field)) return
+    const page = scrollerOf(list.parentElement) ?? document.documentElement
+    const edge = Math.min(page.getBoundingClientRect().bottom, innerHeight)
+    if (field.getBoundingClientRect().top - grown < edge) page.scrollTop += grown
+  })
+  watch.observe(list)
+  watch.observe(content)
+  list.addEventListener("scroll", note)
+  const stop = () => {
+    watch.disconnect()
+    list.removeEventListener("scroll", note)
+  }
+  return { keep, stop }
+}
+
 interface ListProps<T> {
   /** Oldest first. */
   messages: T[]
-  draw: (message: T) => ReactNode
+  isOwn: (message: T) => boolean
+  draw: (message: T, own: boolean) => ReactNode
   /** Below the newest message. */
   children?: ReactNode
 }
 
-/** What was said: it opens at the newest message, and follows it. */
-export function TalkList<T>({ messages, draw, children }: ListProps<T>) {
+/** What was said: it opens at the newest message, and stays there until somebody reads older ones. */
+export function TalkList<T>({ messages, isOwn, draw, children }: ListProps<T>) {
   const list = useRef<HTMLDivElement>(null)
   const [shown, more] = useLongList(messages, true)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new message is what it follows
-  useLayoutEffect(() => void list.current!.scrollTo(0, 0), [messages.length])
+  const places = useRef<ReturnType<typeof keepPlaces>>(undefined)
+  useLayoutEffect(() => {
+    places.current = keepPlaces(list.current!)
+    return places.current.stop
+  }, [])
+  useLayoutEffect(() => places.current?.keep())
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever says something wants to see it
+  useLayoutEffect(() => {
+    const newest = messages.at(-1)
+    if (newest && isOwn(newest)) list.current!.scrollTo(0, 0)
+  }, [messages.length])
   return (
     <div ref={list} className={css.scroller}>
       <div className={css.list}>
         {more}
-        {shown.map(draw)}
+        {shown.map((message) => draw(message, isOwn(message)))}
         {children}
       </div>
     </div>
@@ -217,6 +271,8 @@ export function TalkField<Reply>({ name, path, placeholder, attach, withFile, js
           className="btn primary sm"
           disabled={busy || !text.trim()}
           aria-label="Отправить"
+          // The person goes on writing: the keyboard stays open.
+          onMouseDown={(event) => event.preventDefault()}
           onClick={() => void send(file)}
         >
           {busy ? "…" : "Отпр."}
