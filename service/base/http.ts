@@ -4,7 +4,7 @@ import { RESPONSE_ALREADY_SENT } from "@hono/node-server/utils/response"
 import { type Context, Hono, type HonoRequest } from "hono"
 import { cors } from "hono/cors"
 import type { Accounts, SessionRecord, UserRecord } from "./accounts.ts"
-import { type Answer, createAnswers, type Outcome } from "./answers.ts"
+import { type Answer, createAnswers } from "./answers.ts"
 import type { Clock } from "./clock.ts"
 import { badInput, Failure, notFound } from "./failure.ts"
 import type { State } from "./state.ts"
@@ -32,16 +32,18 @@ export interface Call extends OpenCall {
   session: SessionRecord
 }
 
-interface RouteOptions extends Outcome {
+interface RouteOptions<C> {
   /** Largest body in bytes; 1 MB unless told. */
   limit?: number
   /** Fields that leave no trace, not even a hash: card numbers and codes are few enough to be tried out. */
   secret?: string[]
+  /** Whether what the first answer to a repeated request tells of was called off since, and the money is back. */
+  hasEnded?(reply: object, call: C): boolean
 }
 
 /** What it returns is the JSON answer; nothing means {ok: true}. A Response goes out as it is. */
 type Handler<C> = (call: C) => unknown
-type AddRoute<C> = (path: string, handler: Handler<C>, options?: RouteOptions) => void
+type AddRoute<C> = (path: string, handler: Handler<C>, options?: RouteOptions<C>) => void
 type Routes<C> = Record<"get" | "post" | "put" | "patch" | "delete", AddRoute<C>>
 
 export interface Http extends Routes<Call> {
@@ -159,7 +161,7 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
 
   const add =
     <C extends OpenCall>(method: string, open: boolean): AddRoute<C> =>
-    (path, handler, { limit = MB, secret = [], ...outcome } = {}) => {
+    (path, handler, { limit = MB, secret = [], hasEnded = () => false } = {}) => {
       // The second one would never run.
       if (taken.has(`${method} ${path}`)) throw new Error(`Two handlers for ${method} ${path}`)
       taken.add(`${method} ${path}`)
@@ -176,7 +178,12 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
         const call = await readCall(context, open, limit)
         const key = context.req.header("idempotency-key")
         if (method === "GET" || !key) return run(call)
-        return answerOnce(requestOf(call, context.req, key), askedIn(call, secret), () => run(call), outcome)
+        return answerOnce(
+          requestOf(call, context.req, key),
+          askedIn(call, secret),
+          () => run(call),
+          (reply) => hasEnded(reply, call as C),
+        )
       }
 
       hono.on(method, path, async (context) => {

@@ -1,6 +1,7 @@
 import type { Socket } from "socket.io"
 import type { LiveInfo, LiveState, LiveTip } from "../../contract/broadcasts.ts"
 import { badInput, forbidden } from "../base/failure.ts"
+import { textOf } from "../base/input.ts"
 import type { Service } from "../base/service.ts"
 import type { SocketCall } from "../base/sockets.ts"
 import { confirmSum, give, MILLION, readAmount, take } from "../people/balances.ts"
@@ -204,7 +205,8 @@ export function broadcasts(app: Service) {
     const broadcast = watched(app, user, body.chat_id)
     if (broadcast.host.user_id === user.id) throw badInput("Себе донат не отправить")
     const { chat_id } = broadcast
-    take(app, user.id, { sum, type: "transfer", party_id: broadcast.host.user_id, chat_id })
+    const idempotency_key = textOf(body.idempotency_key, "ключ", 100, false)
+    take(app, user.id, { sum, type: "transfer", party_id: broadcast.host.user_id, chat_id, idempotency_key })
     give(app, broadcast.host.user_id, { sum, type: "transfer", kind: "tip", party_id: user.id, chat_id })
     broadcast.tips.set(user.id, (broadcast.tips.get(user.id) ?? 0) + sum)
     const best = [...broadcast.tips].sort((a, b) => b[1] - a[1])

@@ -1,5 +1,4 @@
 import type { BoardListingReply, PinAuction } from "../../contract/board.ts"
-import type { Outcome } from "../base/answers.ts"
 import { DAY } from "../base/clock.ts"
 import { Failure, notFound } from "../base/failure.ts"
 import type { Call } from "../base/http.ts"
@@ -22,7 +21,11 @@ export function boardPromotion(app: Service) {
     take(app, user.id, { sum: price * MILLION, type: "charge", note })
   }
 
-  const promote = (suffix: string, run: (listing: BoardListingRecord, call: Call) => void, outcome?: Outcome) => {
+  const promote = (
+    suffix: string,
+    run: (listing: BoardListingRecord, call: Call) => void,
+    hasEnded?: (reply: BoardListingReply) => boolean,
+  ) => {
     const answer = (call: Call): BoardListingReply => {
       const listing = boardListings(app).get(Number(call.params.id))
       if (listing?.seller_id !== call.user.id) throw notFound("Объявление не найдено")
@@ -30,7 +33,7 @@ export function boardPromotion(app: Service) {
       run(listing, call)
       return { listing: listingFor(app, call.user.id, keepListing(app, listing)) }
     }
-    http.post(`${LISTING}/${suffix}`, answer, outcome)
+    http.post(`${LISTING}/${suffix}`, answer, { hasEnded })
   }
   promote("bump", (listing, call) => {
     charge(call, BOARD_FEES.bump_vlm, `Поднятие «${listing.title}»`)
@@ -40,10 +43,12 @@ export function boardPromotion(app: Service) {
     charge(call, BOARD_FEES.highlight_vlm, `Выделение «${listing.title}»`)
     listing.highlighted_until = clock.longer(listing.highlighted_until, 7 * DAY)
   })
-  promote("pin", (listing, { body }) => pin(app, listing, readAmount(body.bid_day), Number(body.days)), {
+  promote(
+    "pin",
+    (listing, { body }) => pin(app, listing, readAmount(body.bid_day), Number(body.days)),
     // Somebody has bid more since.
-    hasEnded: ({ listing }: BoardListingReply) => !pinsTable(app).get(listing.id),
-  })
+    ({ listing }) => !pinsTable(app).get(listing.id),
+  )
 
   http.get("/api/board/pins/:parent", ({ params }): PinAuction => {
     if (!isTop(params.parent!)) throw notFound("Такой категории нет")

@@ -83,40 +83,44 @@ export function datingIntros(app: Service) {
 
   clock.everySecond(() => giveBackIntros(app))
 
-  http.post("/api/dating/intro", ({ user, body }): DatingIntroReply => {
-    datingPerson(app, user)
-    const to = Number(body.to)
-    const text = textOf(body.text, "сообщение", 300)
-    if (text.length < 2) throw badInput("Напишите сообщение")
-    if (SCAM.test(text)) throw new Failure(400, "Ссылки и просьбы о деньгах не отправляются", "SCAM_FILTER")
-    checkIsPublic(app, user.id)
-    checkMaySee(app, user.id, to)
-    if (matchOf(user.id, to)) throw new Failure(409, "У вас уже матч — напишите в чат")
-    if (introTo(user.id, to)?.status === "pending") throw new Failure(409, "Ваше сообщение уже ждёт ответа")
-    if (introTo(to, user.id)?.status === "pending") {
-      throw new Failure(409, "Этот человек уже написал вам — ответьте в «Лайках»")
-    }
-    const sum = priceOf("intro")
-    checkPrice(sum, body.expected_price)
-    const { held, entry } = take(app, user.id, {
-      sum,
-      type: "dating_intro_hold",
-      party_id: to,
-      note: noteOf(app, to),
-    })
-    intros.put({
-      id: state.nextId("dating_intros"),
-      from_id: user.id,
-      to_id: to,
-      text,
-      status: "pending",
-      held,
-      entry_id: entry.id,
-      until: clock.now() + WAIT_MS,
-    })
-    sockets.sendTo(to, "dating:intro", () => ({}))
-    return { amount: sum / MILLION }
-  })
+  http.post(
+    "/api/dating/intro",
+    ({ user, body }): DatingIntroReply => {
+      datingPerson(app, user)
+      const to = Number(body.to)
+      const text = textOf(body.text, "сообщение", 300)
+      if (text.length < 2) throw badInput("Напишите сообщение")
+      if (SCAM.test(text)) throw new Failure(400, "Ссылки и просьбы о деньгах не отправляются", "SCAM_FILTER")
+      checkIsPublic(app, user.id)
+      checkMaySee(app, user.id, to)
+      if (matchOf(user.id, to)) throw new Failure(409, "У вас уже матч — напишите в чат")
+      if (introTo(user.id, to)?.status === "pending") throw new Failure(409, "Ваше сообщение уже ждёт ответа")
+      if (introTo(to, user.id)?.status === "pending") {
+        throw new Failure(409, "Этот человек уже написал вам — ответьте в «Лайках»")
+      }
+      const sum = priceOf("intro")
+      checkPrice(sum, body.expected_price)
+      const { held, entry } = take(app, user.id, {
+        sum,
+        type: "dating_intro_hold",
+        party_id: to,
+        note: noteOf(app, to),
+      })
+      intros.put({
+        id: state.nextId("dating_intros"),
+        from_id: user.id,
+        to_id: to,
+        text,
+        status: "pending",
+        held,
+        entry_id: entry.id,
+        until: clock.now() + WAIT_MS,
+      })
+      sockets.sendTo(to, "dating:intro", () => ({}))
+      return { amount: sum / MILLION }
+    },
+    { hasEnded: (_, { user, body }) => ["declined", "expired"].includes(introTo(user.id, Number(body.to))!.status) },
+  )
 
   const openIntro = (userId: number, id: unknown): IntroRecord => {
     giveBackIntros(app)

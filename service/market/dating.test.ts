@@ -1,7 +1,9 @@
 import { afterAll, expect, test } from "vitest"
+import type { Repeated } from "../../contract/common.ts"
 import type {
   DatingAnswerReply,
   DatingDeck,
+  DatingIntroReply,
   DatingLikesReply,
   DatingMatchesReply,
   DatingMe,
@@ -51,8 +53,8 @@ const deck = async (who: Person) => {
 }
 const swipe = (who: Person, to: Person, kind: string, more?: object) =>
   who.call<DatingSwipeReply>("POST", "/api/dating/swipe", { to: to.id, kind, ...more })
-const write = (who: Person, to: Person, text = "Привет!") =>
-  who.call<{ amount: number }>("POST", "/api/dating/intro", { to: to.id, text })
+const write = (who: Person, to: Person, text = "Привет!", key?: string) =>
+  who.call<DatingIntroReply & Repeated>("POST", "/api/dating/intro", { to: to.id, text }, key)
 const likes = (who: Person) => who.call<DatingLikesReply>("GET", "/api/dating/likes")
 const matches = async (who: Person) => (await who.call<DatingMatchesReply>("GET", "/api/dating/matches")).matches
 const purse = async (who: Person) => {
@@ -110,6 +112,11 @@ test("a paid first message costs only when it is accepted", async () => {
     await change(boris, { about: "Снова здесь" })
   }
   expect([await deck(anna), await deck(boris)]).toEqual([[], []])
+  const olga = await newcomer("Орёл")
+  const press = () => write(olga, boris, "Ау", "key")
+  const answers = [await press(), await press()]
+  await boris.call("POST", `/api/dating/intros/${await idOf()}/decline`)
+  expect([...answers, await press()].map(({ ended }) => ended)).toEqual([undefined, undefined, true])
 
   const vera = await newcomer("Орёл")
   for (const text of ["Я", "Пиши мне на t.me/x", "Переведи мне 500", "Загляни на сайт.рф"]) {

@@ -73,12 +73,16 @@ export function ownBotRoutes(app: Service) {
     }
   })
 
-  http.post("/api/bots", ({ user, body }): BotCreatedReply => {
-    const display_name = textOf(body.name, "имя", 64)
-    const about = textOf(body.about, "описание", 500, false)
-    const { bot, token } = createBot(app, user.id, { username: botNameFor(app, body.username), display_name, about })
-    return { bot: recordOf(bot), token }
-  })
+  http.post(
+    "/api/bots",
+    ({ user, body }): BotCreatedReply => {
+      const display_name = textOf(body.name, "имя", 64)
+      const about = textOf(body.about, "описание", 500, false)
+      const { bot, token } = createBot(app, user.id, { username: botNameFor(app, body.username), display_name, about })
+      return { bot: recordOf(bot), token }
+    },
+    { hasEnded: ({ bot }: BotCreatedReply) => !table.get(bot.id) },
+  )
 
   http.patch(ONE, (call): BotReply => {
     const { body } = call

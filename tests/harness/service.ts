@@ -67,8 +67,10 @@ export async function openTestApp() {
     const openSocket = () =>
       ({ data: {}, emit: (event: string, payload: unknown) => hear(user.id, event, payload) }) as unknown as Socket
     const socket = openSocket()
-    const request = async (method: string, path: string, body?: unknown): Promise<Response> => {
+    /** `key`: the same one makes it the same request. */
+    const request = async (method: string, path: string, body?: unknown, key?: string): Promise<Response> => {
       const headers: Record<string, string> = { authorization: `Bearer ${app.accounts.accessToken(session)}` }
+      if (key) headers["idempotency-key"] = key
       if (body instanceof Uint8Array) headers["content-type"] = "application/octet-stream"
       else if (body !== undefined && !(body instanceof FormData)) headers["content-type"] = "application/json"
       const raw = body instanceof Uint8Array || body instanceof FormData
@@ -80,8 +82,8 @@ export async function openTestApp() {
       return app.http.hono.request(path, init, { incoming: { socket: {} } })
     }
     /** The answer's JSON; a refusal answers its status with the code. */
-    const call = async <T = { chat: Chat }>(method: string, path: string, body?: unknown): Promise<T> => {
-      const response = await request(method, path, body)
+    const call = async <T = { chat: Chat }>(method: string, path: string, body?: unknown, key?: string): Promise<T> => {
+      const response = await request(method, path, body, key)
       const json = await response.json()
       if (!response.ok)
         throw Object.assign(new Error((json as ApiErrorBody).error), { status: response.status, ...json })

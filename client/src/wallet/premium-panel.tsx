@@ -1,6 +1,6 @@
 import type { PremiumStatus } from "@contract/premium.ts"
 import type { WalletRecord } from "@contract/wallet.ts"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import { REVIEW_MODE } from "@/core/base/config.ts"
 import { formatDate } from "@/core/base/dates.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
@@ -74,7 +74,11 @@ function PremiumTermPicker({ info: { active, price_vlm_month }, balance, onBough
   const toast = useToast()
   const [months, setMonths] = useState(1)
   const price = premiumPrice(price_vlm_month, months)
-  const lacking = isUnanswered(PATH, { months }) ? 0 : lackingOf(price, balance)
+  const isTried = isUnanswered(PATH, { months })
+  const lacking = isTried ? 0 : lackingOf(price, balance)
+  // Until the answer is there the button goes on naming what was pressed: the same press again prolongs nothing.
+  const isRenewal = useRef(active)
+  if (!isTried) isRenewal.current = active
   const [buy, buying] = useAction(async () => {
     const now = await payOnce<PremiumStatus>(PATH, { months }, { expected_price: price }).catch(lookAgain(reload))
     toast("Premium активирован", "success")
@@ -101,7 +105,7 @@ function PremiumTermPicker({ info: { active, price_vlm_month }, balance, onBough
       </div>
       {!buying && <Unanswered path={PATH} body={{ months }} />}
       <button type="button" className="btn primary block" disabled={buying || lacking > 0} onClick={() => void buy()}>
-        {buying ? "…" : `${active ? "Продлить" : "Купить Premium"} за ${fmtCoin(price)}`}
+        {buying ? "…" : `${isRenewal.current ? "Продлить" : "Купить Premium"} за ${fmtCoin(price)}`}
       </button>
       {lacking > 0 && <p className="hint">Не хватает {fmtCoin(lacking)} — пополните кошелёк.</p>}
     </section>

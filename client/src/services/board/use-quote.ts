@@ -8,7 +8,7 @@ export const buyPath = ({ id }: BoardListing) => `/api/board/listings/${id}/buy`
 
 /** After a lost answer the same quantity stands there when the listing is opened again: any other is another purchase. */
 const firstQty = (listing: BoardListing) =>
-  openPayments<BoardBuyRequest, BoardOrderReply>(buyPath(listing)).find(({ isFresh }) => isFresh)?.body.qty ?? 1
+  openPayments<BoardBuyRequest, BoardOrderReply>(buyPath(listing))[0]?.body.qty ?? 1
 
 export interface Quote {
   qty: number
