@@ -45,7 +45,8 @@ export function GiveawayCard({ payload, mine, myId }: Props) {
   const outcome = data && outcomeOf(data)
   const claims = data?.claims ?? []
   const names = claims.slice(0, SHOWN_NAMES).map(shownName)
-  const failure = refused || error?.message
+  // Once it is over, the card says so itself.
+  const failure = (outcome === "open" && refused) || error?.message
   return (
     <div className={css.card}>
       <span className={css.coin}>🎁</span>
