@@ -1,5 +1,5 @@
 import type { User } from "@contract/user.ts"
-import { useEffect, useEffectEvent, useState } from "react"
+import { useEffectEvent, useLayoutEffect, useState } from "react"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { endOnServer, startSession } from "../shared/session-guard.ts"
 import type { Entry } from "./sign-in.ts"
@@ -23,7 +23,8 @@ export function useEntry({ onAuth, onError }: Props) {
     setNewCode(null)
     onError(new Error(""))
   })
-  useEffect(() => {
+  // Before the code is seen: with an ordinary effect, whoever left at once left the session behind.
+  useLayoutEffect(() => {
     if (!newCode) return
     // The session is there, but nothing of it is stored yet: left now, it would be a device that nobody has.
     const end = () => endOnServer(newCode.reply.refresh_token)
