@@ -8,6 +8,8 @@ export interface Mirror {
   up(): Promise<void>
   /** The realtime connections that stand carry nothing any more, and nobody is told. */
   freeze(): void
+  /** The next realtime connection hangs while it opens. */
+  freezeNext(): void
 }
 
 export async function openMirror(servicePort: number): Promise<Mirror> {
@@ -15,12 +17,16 @@ export async function openMirror(servicePort: number): Promise<Mirror> {
   const realtime = new Set<Socket>()
   let server: Server
   let port = 0
+  let isNextFrozen = false
   const up = () =>
     new Promise<void>((resolve) => {
       server = createServer((near) => {
         const far = connect(servicePort, "127.0.0.1")
         near.once("data", (bytes) => {
-          if (bytes.includes("/socket.io/")) realtime.add(near).add(far)
+          if (!bytes.includes("/socket.io/")) return
+          realtime.add(near).add(far)
+          if (isNextFrozen) far.unpipe()
+          isNextFrozen = false
         })
         for (const [from, to] of [
           [near, far],
@@ -51,6 +57,9 @@ export async function openMirror(servicePort: number): Promise<Mirror> {
       }),
     freeze() {
       for (const link of realtime) link.unpipe()
+    },
+    freezeNext() {
+      isNextFrozen = true
     },
   }
 }

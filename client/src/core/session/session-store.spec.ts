@@ -149,6 +149,15 @@ test("after a long sleep a connection that died unnoticed is replaced", async ({
   expect(sockets).toHaveLength(1)
 })
 
+test("a connection that hangs while it opens is given up for another one", async ({ mirrors, pair }) => {
+  const { anna, boris, chatId } = await pair()
+  const base = await anna.page.evaluate(() => window.vm.base())
+  mirrors.find(({ origin }) => origin === base)?.freezeNext()
+  await anna.page.evaluate(() => dispatchEvent(new CustomEvent("vm:net-kick", { detail: { dead: true } })))
+  await write(boris.page, chatId, "Ты где?")
+  await reads(anna.page, chatId, "Ты где?")
+})
+
 test("a change of the network renews the connection once, and only when there was one", async ({ person }) => {
   const { page } = await person("Анна")
   let opened = 0

@@ -17,6 +17,8 @@ const KICK_PAUSE_MS = 2500
 const LONG_ABSENCE_MS = 30_000
 const PROBE_MS = 3000
 const FIRST_FRAME_MS = 300
+/** Several times what a slow line takes to open a connection. */
+const OPEN_MS = 10_000
 
 type Connect = typeof io
 /** The chats that this device knows are drawn first. A page in the background draws nothing. */
@@ -109,6 +111,7 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
         reconnectionDelay: 500,
         reconnectionDelayMax: 4000,
         forceNew: true,
+        timeout: OPEN_MS,
         // Asked afresh by every attempt, so that a renewed token counts.
         auth: (send) => send({ token: getAccessToken(), v: CLIENT_VERSION, tab: TAB }),
       })
@@ -133,10 +136,13 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
           mine.connect()
         }, dropWait(drops++))
       }
+      // The library forgets a connection that hangs while it opens, but doesn't close it: the browser would keep every
+      // later one waiting behind it, for minutes.
+      const hangUp = () => void mine.io.engine.transport.close()
       const reconnect = () => {
-        if (mine.connected) mine.io.engine.close()
-        // Without the disconnect it would first sit out its own wait, or an attempt on a link that is gone.
-        else mine.disconnect().connect()
+        hangUp()
+        // Without the disconnect it would first sit out its own wait.
+        mine.disconnect().connect()
       }
       const reprobe = async () => {
         if (mine.connected) return
@@ -195,6 +201,7 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
         }
         if (!mine.active) connectLater()
       })
+      mine.io.on("error", hangUp)
       mine.io.on("reconnect_attempt", () => {
         if (++attempts % 2 === 0) void reprobe()
       })
@@ -222,6 +229,7 @@ export function createRealtimeSocket(host: SocketHost): RealtimeSocket {
           mine.off()
           mine.io.off()
           mine.disconnect()
+          hangUp()
           socket = null
           host.onDisconnect()
         },
