@@ -19,13 +19,13 @@ export async function seesPeople(page: Page, count: number): Promise<void> {
   await page.waitForFunction(movingSince, count, LIMIT)
 }
 
-/** So many others are heard from now on. */
+/** So many others are heard from now on, each of them once. */
 export async function hearsPeople(page: Page, count: number): Promise<void> {
   const ears = await page.evaluateHandle((count) => {
     const context = new AudioContext()
     const voices = new Map<MediaStreamTrack, { ear: AnalyserNode; isHeard?: boolean }>()
     return () => {
-      const playing = [...document.querySelectorAll("audio")]
+      const playing = [...document.querySelectorAll<HTMLMediaElement>("audio, video")].filter(({ muted }) => !muted)
       const tracks = playing.flatMap(({ srcObject }) => (srcObject as MediaStream | null)?.getAudioTracks() ?? [])
       const heard = tracks.filter((track) => {
         // It keeps most of a second: a busy page looks seldom, and the microphone of a test beeps and is silent.

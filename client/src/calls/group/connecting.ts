@@ -1,3 +1,4 @@
+import { reasonOf } from "@/core/base/format.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { fetchChatKey } from "@/core/vault/chat-keys.ts"
 import { fetchIceServers } from "../media/call-media.ts"
@@ -63,7 +64,7 @@ export function createConnecting(app: AppStore, room: CurrentRoom) {
       if (mine.screen?.readyState === "live") sent.push(session.publishScreen(mine.screen))
       await Promise.all(sent)
     } catch (error) {
-      if (!signal.aborted) room.giveUp(mine, (error as Error).message || "Не удалось войти в большой звонок")
+      if (!signal.aborted) room.giveUp(mine, reasonOf(error, "Не удалось войти в большой звонок"))
     }
   }
 

@@ -1,4 +1,5 @@
 import { runSerial } from "@/core/base/async.ts"
+import { reasonOf } from "@/core/base/format.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { loadSegmenter } from "../shared/segmenter.ts"
 import {
@@ -135,7 +136,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, startsMute
       setMuted(true)
       dropMask()
       const isBack = microphone()?.readyState === "live"
-      host.show({ muted, maskError: isBack ? `${(error as Error).message}. Микрофон выключен` : "Микрофон отключился" })
+      host.show({ muted, maskError: isBack ? `${reasonOf(error)}. Микрофон выключен` : "Микрофон отключился" })
     }
   }
   const watchMicrophone = () => microphone()?.addEventListener("ended", () => void onMedia(restoreVoice))
@@ -372,7 +373,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, startsMute
           setMuted(true)
           // Where none can be put on, the person can't take it off either, and could never speak.
           if (canMaskVoice()) worn = wanted
-          host.show({ voiceMask: worn, muted: true, maskError: `${(error as Error).message}. Микрофон выключен` })
+          host.show({ voiceMask: worn, muted: true, maskError: `${reasonOf(error)}. Микрофон выключен` })
         }
       }),
 

@@ -38,6 +38,7 @@ const play = (page: Page) =>
     for (const kind of ["audio", "video"] as const) {
       const player = document.body.appendChild(document.createElement(kind))
       player.autoplay = true
+      player.muted = kind === "video"
       player.srcObject = window.calls.engine.getState().remoteStream
     }
   })

@@ -37,3 +37,9 @@ export const twoDigits = (value: number) => String(value).padStart(2, "0")
 
 /** Whole seconds as "0:07", "12:30". */
 export const formatDuration = (seconds: number): string => `${Math.floor(seconds / 60)}:${twoDigits(seconds % 60)}`
+
+/** What a person can read of a failure: browsers and libraries explain theirs in English. */
+export function reasonOf(error: unknown, otherwise = "Не получилось"): string {
+  const { message = "" } = error as { message?: string }
+  return /[а-яё]/i.test(message) ? message : otherwise
+}

@@ -1,12 +1,13 @@
 import { useCallback, useRef, useState } from "react"
+import { reasonOf } from "../base/format.ts"
 import { useToast } from "../ui/kit.ts"
 
 /** Failures the person caused themselves by saying no: they need no toast. */
 const SILENT = new Set(["CANCELLED", "PASSWORD_CANCELLED", "STAFF_CANCELLED"])
 
 export function tellFailure(tell: (text: string, kind: "error") => void, error: unknown): void {
-  const { code, name, message } = error as { code?: string; name?: string; message?: string }
-  if (name !== "AbortError" && !SILENT.has(code ?? "")) tell(message || "Не получилось", "error")
+  const { code, name } = error as { code?: string; name?: string }
+  if (name !== "AbortError" && !SILENT.has(code ?? "")) tell(reasonOf(error), "error")
 }
 
 /**

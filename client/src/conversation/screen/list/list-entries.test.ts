@@ -65,14 +65,15 @@ test("the unread messages begin a run; their place is counted back among those o
     { anchor: 2, isAbove: false },
   ])
   const read = (id: number, time: string) => message(id, { reads: [{ user_id: 7, read_at: `2026-03-01 ${time}` }] })
-  const call = message(5, { meta: { call: { type: "audio", status: "ended" } } })
-  // Read in a topic; marked since the opening; an answered call.
-  const { anchor: among } = first(2, 5, [
+  const call = (id: number, status: string) => message(id, { meta: { call: { type: "audio", status } } })
+  // Read in a topic; marked since the opening; calls that were answered or declined.
+  const { anchor: among } = first(2, 6, [
     message(1),
     read(2, "11:00:00"),
     read(3, "12:01:00"),
     read(4, "11:30:00"),
-    call,
+    call(5, "ended"),
+    call(6, "declined"),
   ])
   expect(among).toBe(1)
 })
@@ -80,6 +81,7 @@ test("the unread messages begin a run; their place is counted back among those o
 test.each<[string, object[], number]>([
   ["after what I have read", [{}, { reads: [{ user_id: 7 }] }, {}, {}], 2],
   ["after what I wrote", [{ sender_id: 7 }, {}], 1],
+  ["beside a declined call", [{ sender_id: 7 }, {}, { meta: { call: { status: "declined" } } }, {}], 2],
   ["all of it is read", [{ reads: [{ user_id: 7 }] }, { type: "system" }, { meta: { call: {} } }], 0],
   ["no such message is loaded", [{}, {}], 0],
 ])("what is new, told by the messages themselves: %s", (_, rows, count) => {

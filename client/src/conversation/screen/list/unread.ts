@@ -29,11 +29,13 @@ export const lastReadAt = (messages: readonly ChatMessage[], myId: number): stri
 
 /** Whoever talked has also read what stood above. */
 const isTakenCall = ({ meta }: ChatMessage) => meta.call?.status === "ended"
+/** Whoever has declined a call knows of it, as the service does. */
+const isNews = (message: ChatMessage) => !isTakenCall(message) && message.meta.call?.status !== "declined"
 
 export function firstUnread(messages: readonly ChatMessage[], { unread, upTo, readAt, myId }: Unread): UnreadPlace {
   if (unread <= 0) return { anchor: null, isAbove: false }
   const others = messages.filter(
-    (message) => hasServerId(message) && message.id <= upTo && message.sender_id !== myId && !isTakenCall(message),
+    (message) => hasServerId(message) && message.id <= upTo && message.sender_id !== myId && isNews(message),
   )
   // In a topic messages are read before older ones elsewhere. What has been marked since the opening is still news.
   const news = others.filter((message) => {
@@ -54,7 +56,7 @@ export function newSinceRead(messages: readonly ChatMessage[], readUpTo: number,
     (message) =>
       message.id <= readUpTo || message.sender_id === myId || Boolean(ownMark(message, myId)) || isTakenCall(message),
   )
-  const news = last < 0 ? [] : known.slice(last + 1)
+  const news = last < 0 ? [] : known.slice(last + 1).filter(isNews)
   // Notices and calls alone are nothing to catch up on, and some are never marked as read.
   return news.some(({ type, meta }) => type !== "system" && !meta.call) ? news.length : 0
 }
