@@ -51,7 +51,7 @@ export function ScheduledStrip() {
     const unsent = { key: newSendId(), text: words ?? "" }
     const takeBack = () => {
       // Another field may be open for this chat by now.
-      if (!isMounted()) return giveBack(chatId, unsent, newSendId())
+      if (!isMounted()) return giveBack(chatId, unsent.key, newSendId())
       dropUnsent(chatId, unsent.key)
       const { text } = composer.getState()
       if (`\n${text}`.endsWith(`\n${words}`)) return

@@ -337,6 +337,50 @@ test("words keep their order when the clock is set back and the page restarts be
   await shows(boris, ["начали", "раз", "два"], 60_000)
 })
 
+test("the new text of an old message waits for the service like a new one, over a restart", async ({
+  withoutService,
+  pair,
+  service,
+}) => {
+  const { anna, boris, chatId } = await pair()
+  // The chat list and the history are kept a moment after they changed.
+  await anna.waitForTimeout(2500)
+  const edit = (text: string) =>
+    anna.evaluate((text) => {
+      const { chat } = window.talk
+      return chat.editMessage(chat.getState().messages[0]!, text).catch(() => {})
+    }, text)
+  await withoutService(async () => {
+    await edit("начнём")
+    await edit("начнём в семь")
+    await say(anna, "раз")
+    await anna.reload()
+    await openChat(anna, chatId)
+    await shows(anna, ["начнём в семь", "раз…"])
+  })
+  for (const page of [boris, anna]) await shows(page, ["начнём в семь", "раз"], 60_000)
+
+  // Its answer is lost, and a minute later another device takes it back: it isn't written a second time.
+  await anna.evaluate(() => window.vm.store.stop())
+  await anna.route(/\/messages\/\d+$/, async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  const { id, content, key_version } = await anna.evaluate(() => window.talk.chat.getState().messages[0]!)
+  await edit("начнём в восемь")
+  await shows(boris, ["начнём в восемь", "раз"])
+  await allRoutesEnd(anna)
+  await service.tell("clock", { advance_ms: 60_000 })
+  const body = { content, key_version }
+  await anna.evaluate(([id, body]) => window.vm.api(`/api/messages/${id}`, { method: "PATCH", body }), [
+    id,
+    body,
+  ] as const)
+  await anna.evaluate(() => window.vm.store.start())
+  await expect.poll(() => anna.evaluate(() => window.talk.hasUnsent())).toBe(false)
+  for (const page of [boris, anna]) await shows(page, ["начнём в семь", "раз"])
+})
+
 test("what another page than the service's answers takes nothing out of the outbox", async ({ pair }) => {
   const { anna, boris } = await pair()
   const page = { body: "<html>Ведутся работы</html>", contentType: "text/html" }

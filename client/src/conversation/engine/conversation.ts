@@ -175,7 +175,8 @@ export interface ConversationActions {
   scheduleFile(file: File, date: Date, options?: SendOptions): Promise<ScheduledMessage>
   cancelScheduled(id: number): Promise<void>
   sendScheduledNow(id: number): Promise<void>
-  editMessage(message: ChatMessage, text: string): Promise<void>
+  /** `sendId`: of its words beside the draft, where they lie until they have arrived. */
+  editMessage(message: ChatMessage, text: string, sendId?: string): Promise<void>
   /** A new failure is marked on the message. */
   retryMessage(message: ChatMessage): Promise<void>
   /** Stops every file that is being prepared or sent. */

@@ -2,6 +2,7 @@ import { latest } from "@/core/base/async.ts"
 import { listen } from "@/core/base/window-events.ts"
 import { onLook } from "@/core/chats/looking.ts"
 import { removeMessages } from "@/core/chats/remove-messages.ts"
+import { rowOf, type ServerChatMessage } from "../shared/message.ts"
 import { holdChatKey } from "./chat-key.ts"
 import type { Conversation, ConversationActions } from "./conversation.ts"
 import { removeExpired } from "./expiry.ts"
@@ -65,7 +66,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
     loadOlderUntil: history.loadOlderUntil,
     jumpToDate: history.jumpToDate,
     ...marks,
-    ...createMessageActions(chat, keys),
+    ...createMessageActions(chat),
     ...createSending(chat, sealed, uploads),
     ...later.actions,
     setTopic: sealed.setTopic,
@@ -99,12 +100,18 @@ export function createConversation(options: OpenChatOptions): Conversation {
         keys.seekAgain()
         void (store.getState().loading ? history.catchUp() : actions.reload())
       }),
-      listen("vm:outbox-sent", ({ chat_id, client_id, message }) => {
-        if (chat_id === chat.id) chat.add({ ...message, meta: { ...message.meta, client_id } })
+      listen("vm:outbox-sent", ({ chat_id, client_id, edits, message }) => {
+        if (chat_id !== chat.id) return
+        if (edits) history.applyServerMessages([message])
+        else chat.add({ ...message, meta: { ...message.meta, client_id } })
       }),
       listen("vm:outbox-moves", ({ chat_id, client_id }) => chat_id === chat.id && sealed.markMoving(client_id)),
-      listen("vm:outbox-refused", ({ chat_id, client_id, error, code }) => {
-        if (chat_id === chat.id) sealed.markRefused(client_id, error, code === MESSAGE_GONE)
+      listen("vm:outbox-refused", ({ chat_id, client_id, edits, error, code }) => {
+        if (chat_id !== chat.id) return
+        // Its content is still what the server has.
+        const edited = store.getState().messages.filter(({ id }) => id === edits) as ServerChatMessage[]
+        history.applyServerMessages(edited.map(rowOf))
+        sealed.markRefused(client_id, error, code === MESSAGE_GONE)
       }),
       onLook(marks.markSeen),
       cache.write,

@@ -1,18 +1,11 @@
-import type { Message, MessageReply, Reaction } from "@contract/message.ts"
-import { runSerial } from "@/core/base/async.ts"
+import type { Message, Reaction } from "@contract/message.ts"
 import { changeChat } from "@/core/chats/chat-list.ts"
-import { messageOf } from "@/core/chats/message-of.ts"
 import { api } from "@/core/net/api.ts"
-import { encryptPayload } from "@/core/vault/chat-keys.ts"
-import { mapMessage } from "../shared/decode.ts"
-import { type ChatMessage, rowOf, type ServerChatMessage } from "../shared/message.ts"
-import type { ChatKeyHolder } from "./chat-key.ts"
+import { dropUnsent, lastEdit } from "../shared/drafts.ts"
+import { type ChatMessage, rowOf } from "../shared/message.ts"
 import { deleteOnServer } from "./deletions.ts"
-import { changeMessage, replaceMessage } from "./message-list.ts"
+import { changeMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
-
-/** By message. Side by side, the older of two quick edits could arrive last and stay. */
-const editLines = new Map<number | string, ReturnType<typeof runSerial>>()
 
 const ownOf = (reactions: Reaction[] = []) => reactions.find(({ me }) => me)?.emoji ?? null
 
@@ -32,7 +25,7 @@ function withOwn(reactions: Reaction[] = [], emoji: string | null): Reaction[] {
  * failure reaches the caller, and takes back what was shown, unless an event has told since how things stand: then perhaps
  * only the answer was lost.
  */
-export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
+export function createMessageActions(chat: OpenChat) {
   /** Shows the answer, unless an event has brought a newer state since the question. */
   const change = async <K extends "reactions" | "poll">(
     message: ChatMessage,
@@ -93,34 +86,12 @@ export function createMessageActions(chat: OpenChat, keys: ChatKeyHolder) {
     },
     vote: (message: ChatMessage, options: number[]) => change(message, "poll", "vote", { options }),
     closePoll: (message: ChatMessage) => change(message, "poll", "poll/close"),
-    async editMessage({ id, type, payload }: ChatMessage, newText: string) {
-      const text = newText.trim()
-      if (!text) throw new Error("Пустое сообщение")
-      const inTurn = editLines.get(id) ?? runSerial()
-      editLines.set(id, inTurn)
-      const shown = { ...payload, text } as ChatMessage["payload"]
-      chat.change((list) => changeMessage(list, id, (old) => ({ ...old, payload: shown })))
-      const edit = async () => {
-        let body: object = { content: text }
-        if (type === "e2e" || chat.isSealed) {
-          const key = await keys.require()
-          body = { content: encryptPayload(key, { ...payload, text }), key_version: Math.max(key.version, 1) }
-        }
-        chat.checkAccount()
-        const message = messageOf(await api<MessageReply>(`/api/messages/${id}`, { method: "PATCH", body }))
-        const edited = mapMessage(message, chat.store.getState().chatKey) as ServerChatMessage
-        chat.change((list) => replaceMessage(list, edited))
-      }
-      try {
-        await inTurn(edit)
-      } catch (error) {
-        // Its content is still what the server has.
-        const asStored = (old: ChatMessage) => mapMessage(old as Message, chat.store.getState().chatKey)
-        chat.change((list) => changeMessage(list, id, (old) => (old.payload === shown ? asStored(old) : old)))
-        throw error
-      }
+    deleteMessage(id: number) {
+      // A new text of it that is still on its way will be refused, and would come back to the message field.
+      const edit = lastEdit(chat.id, id)
+      if (edit && !edit.begun) dropUnsent(chat.id, edit.key)
+      return takeOut(id, `/api/messages/${id}`, "DELETE")
     },
-    deleteMessage: (id: number) => takeOut(id, `/api/messages/${id}`, "DELETE"),
     hideMessage: (id: number) => takeOut(id, `/api/messages/${id}/hide`, "POST"),
     async pinMessage(message: Message, isPinned: boolean) {
       const path = `/api/chats/${chat.id}/pin`

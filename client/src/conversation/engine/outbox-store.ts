@@ -14,6 +14,8 @@ export interface OutboxItem {
   sender_id: number
   /** When it was first sent; milliseconds since 1970. */
   at: number
+  /** Id of the message whose new text it is. */
+  edits?: number
   /** "form" carries a file. */
   kind: "json" | "form"
   /** "json": everything that is posted. */

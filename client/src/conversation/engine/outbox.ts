@@ -4,7 +4,7 @@ import { askBeforeLoss } from "@/core/base/unsent.ts"
 import { raise } from "@/core/base/window-events.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { messageOf } from "@/core/chats/message-of.ts"
-import { ApiError, api } from "@/core/net/api.ts"
+import { ApiError, api, newSendId } from "@/core/net/api.ts"
 import { orAnew } from "@/core/net/one-effect.ts"
 import { getAccountId } from "@/core/net/session.ts"
 import { NO_CONNECTION } from "@/core/net/transport.ts"
@@ -12,7 +12,7 @@ import { uploadCancelled, withLimit } from "@/core/net/uploads.ts"
 import { localChatKey } from "@/core/vault/chat-keys.ts"
 import { openFile } from "@/core/vault/file-sealer.ts"
 import { isUnwritten, storeMedia, writeHeld } from "@/core/vault/media-vault.ts"
-import { forgetExpiredEdits } from "../shared/drafts.ts"
+import { dropUnsent, forgetExpiredEdits, giveBack } from "../shared/drafts.ts"
 import type { MediaPayload } from "../shared/message.ts"
 import { finishDeletions } from "./deletions.ts"
 import { makeReady } from "./make-ready.ts"
@@ -41,7 +41,7 @@ export const MESSAGE_GONE = "MESSAGE_GONE"
 
 export const fileLost = () => new ApiError("Файл уже недоступен — отправьте заново", { status: 410 })
 
-type SendName = Pick<OutboxItem, "chat_id" | "client_id">
+type SendName = Pick<OutboxItem, "chat_id" | "client_id" | "edits">
 interface SendControl {
   stop?: AbortController
   /** How far a file is, 0 to 1; below 0.3 it is being prepared. */
@@ -65,8 +65,11 @@ const holdsLine = (error: unknown) =>
   error instanceof ApiError && !isOutboxRefusal(error) && [0, 429, 502, 503, 504].includes(error.status ?? 0)
 
 /** Tells every open view of the chat that nobody sends it any more. */
-export const tellRefused = ({ chat_id, client_id }: SendName, { message, code }: Error & { code?: string }) =>
-  raise("vm:outbox-refused", { chat_id, client_id, error: message || NOT_SENT, code })
+export function tellRefused({ chat_id, client_id, edits }: SendName, { message, code }: Error & { code?: string }) {
+  raise("vm:outbox-refused", { chat_id, client_id, edits, error: message || NOT_SENT, code })
+  // The message stays as it was, and the message field has the new words again.
+  if (edits) giveBack(chat_id, client_id, newSendId())
+}
 
 export function outboxForm({ fields = {}, payload }: OutboxItem, file: Blob, uploadId?: string): FormData {
   const form = new FormData()
@@ -83,7 +86,7 @@ async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl[
     raise("vm:outbox-moves", { chat_id, client_id })
     report?.(0.3 + 0.7 * done)
   }
-  const path = `/api/chats/${chat_id}/messages`
+  const path = item.edits ? `/api/messages/${item.edits}` : `/api/chats/${chat_id}/messages`
   const tryOnce = (options: object) =>
     withLimit(POST_TIMEOUT_MS, signal, async (limit, goOn) => {
       const onUpload = (done: number) => {
@@ -93,6 +96,8 @@ async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl[
       const form = "formData" in options && { onUpload }
       return messageOf(await api<MessageReply>(path, { method: "POST", ...options, ...form, signal: limit }))
     })
+  // Done again after a lost answer, it would take the place of what was written elsewhere since.
+  if (item.edits) return tryOnce({ method: "PATCH", body: item.body, idemKey: client_id })
   const isSealed = !item.payload
   // A service may keep no send ids of what isn't sealed.
   const send = (options: object) =>
@@ -237,14 +242,17 @@ async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Mes
     sent = await awaitAnswer(item.client_id, () => post(ready, stop.signal, report))
   } catch (error) {
     const { code, message } = error as ApiError
-    if (code === "CANCELLED" || code === MESSAGE_GONE) await outboxRemove(item)
-    else if (isOutboxRefusal(error)) await outboxPatch(item, { refused: message || NOT_SENT })
-    if (isOutboxRefusal(error) && code !== "CANCELLED") tellRefused(item, error as Error)
+    const isRefused = isOutboxRefusal(error)
+    if (code === "CANCELLED" || code === MESSAGE_GONE || (isRefused && item.edits)) await outboxRemove(item)
+    else if (isRefused) await outboxPatch(item, { refused: message || NOT_SENT })
+    if (isRefused && code !== "CANCELLED") tellRefused(item, error as Error)
     throw error
   } finally {
     end()
   }
-  raise("vm:outbox-sent", { chat_id: item.chat_id, client_id: item.client_id, message: sent })
+  const { chat_id, client_id, edits } = item
+  dropUnsent(chat_id, client_id)
+  raise("vm:outbox-sent", { chat_id, client_id, edits, message: sent })
   await closeItem(ready, sent)
   return sent
 }

@@ -60,13 +60,13 @@ test("what waits for its turn doesn't go out under the next account", async () =
   })
   heard.length = 0
   const sends = [sendText("Первое"), sendText("Второе"), editMessage(post, "В шесть"), editMessage(post, "В семь")]
-  await vi.waitFor(() => expect(heard).toEqual(["→", "→"]))
+  await vi.waitFor(() => expect(heard).toEqual(["→"]))
   saveSession(next.tokens)
   answer()
   const ends = (await Promise.allSettled(sends)).map(({ status }) => status)
   expect([ends, heard]).toEqual([
-    ["fulfilled", "rejected", "fulfilled", "rejected"],
-    ["→", "→", "←", "←"],
+    ["fulfilled", "rejected", "rejected", "rejected"],
+    ["→", "←"],
   ])
 })
 

@@ -6,10 +6,10 @@ import { onAccountWipe } from "@/core/base/wipe.ts"
 import { removeMessages } from "@/core/chats/remove-messages.ts"
 import { ApiError, newSendId } from "@/core/net/api.ts"
 import { checkFileSize, uploadCancelled } from "@/core/net/uploads.ts"
-import { encryptPayload, hasChatKey } from "@/core/vault/chat-keys.ts"
+import { type ChatKey, encryptPayload, hasChatKey } from "@/core/vault/chat-keys.ts"
 import { sealFile } from "@/core/vault/file-sealer.ts"
 import { mapMessage } from "../shared/decode.ts"
-import { dropUnsent } from "../shared/drafts.ts"
+import { dropUnsent, noteOnTheWay } from "../shared/drafts.ts"
 import { tellForgotten } from "../shared/forgotten-chats.ts"
 import { type ChatMessage, hasServerId, type MediaPayload, type MessagePayload } from "../shared/message.ts"
 import { isViewOnce } from "../shared/preview-text.ts"
@@ -73,6 +73,11 @@ const ON_ITS_WAY = { pending: true, failed: null, netFail: false }
 
 /** What bots and channels can be told: they have no key, and read it as it is. */
 const plainText = (payload: MessagePayload) => (payload.t === "poll" ? payload.q : payload.text)
+
+const contentOf = (key: ChatKey | null, payload: MessagePayload) =>
+  key
+    ? { content: encryptPayload(key, payload), key_version: Math.max(key.version, 1) }
+    : { content: plainText(payload)?.trim() }
 
 /** A picture that can't be opened here would be shown to a whole channel as a broken one. */
 const toBeSeen = (payload: MessagePayload, { type }: Chat): MessagePayload =>
@@ -169,21 +174,20 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     await callOff({ chat_id: chat.id, client_id: sendId }, isTakenBack)
   }
 
+  /** Null for bots and channels. What has a key is never said in the clear, whatever the server calls its chat. */
+  const findKey = async () => (chat.isSealed || (await hasChatKey(chat.id)) ? keys.require() : null)
+
   /** Seals a letter into the outbox. With the chat's key at hand a text is there before anything is waited for. */
   const seal = async (sendId: string, letter: WrittenLetter, upload?: Upload) => {
     const { at, fields, blob, raw, look, copy } = letter
-    const hasKey = chat.isSealed || (await hasChatKey(chat.id))
-    const key = hasKey ? (chat.store.getState().chatKey ?? (await keys.require())) : null
+    const key = chat.store.getState().chatKey ?? (await findKey())
     // What is made smaller is checked afterwards.
     if (blob && !raw) await checkFileSize(`/api/chats/${chat.id}/messages`, blob.size)
     const file = key && blob ? await sealFile(key, blob, upload?.stop.signal) : blob
     const payload = { ...letter.payload, ...(look && (await look)) } as MessagePayload
     // Taken back meanwhile.
     if (!letters.has(sendId)) throw uploadCancelled()
-    const content = key
-      ? { type: "e2e", content: encryptPayload(key, payload), key_version: Math.max(key.version, 1) }
-      : { type: "text", content: plainText(payload)?.trim() }
-    const body = { ...content, client_id: sendId, ...fields }
+    const body = { type: key ? "e2e" : "text", ...contentOf(key, payload), client_id: sendId, ...fields }
     const shown = key ? {} : { payload: toBeSeen(payload, chat.record()) }
     const head = { client_id: sendId, chat_id: chat.id, sender_id: copy.sender_id, at, ...shown }
     const item: OutboxItem = file
@@ -199,6 +203,17 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     }
     dropUnsent(chat.id, sendId)
     return item
+  }
+
+  /** The message with the new text that is on its way. */
+  const showEdit = ({ edits = 0, body }: OutboxItem) => {
+    const edit = (old: ChatMessage): ChatMessage => {
+      // It has arrived since.
+      if (old.content === body?.content) return old
+      const { payload } = mapMessage({ ...old, ...body } as Message, chat.store.getState().chatKey)
+      return { ...old, payload: { ...old.payload, ...payload } as MessagePayload, saving: true }
+    }
+    chat.change((list) => changeMessage(list, edits, edit))
   }
 
   const takeItem = async (sendId: string, upload?: Upload): Promise<OutboxItem> => {
@@ -269,6 +284,15 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
       return mapMessage((await attemptAlone(sendId, upload))!, chat.store.getState().chatKey)
     },
 
+    async edit(edits: number, payload: MessagePayload, sendId = newSendId()): Promise<void> {
+      const head = { client_id: sendId, chat_id: chat.id, sender_id: chat.app().user.id, at: nextMoment(), edits }
+      const key = chat.store.getState().chatKey ?? (await findKey())
+      const item: OutboxItem = { ...head, kind: "json", body: contentOf(key, payload) }
+      void outboxPut(item)
+      showEdit(item)
+      await sendItem(item)
+    },
+
     async retry(sendId: string, upload?: Upload): Promise<void> {
       changeCopy(sendId, ON_ITS_WAY)
       await attemptAlone(sendId, upload)
@@ -306,10 +330,15 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     async restoreWaiting(): Promise<void> {
       for (const { copy } of letters.values()) if (copy.chat_id === chat.id) show(copy)
       for (const item of await outboxList(chat.id)) {
-        const { client_id: sendId, at, fields, body, payload, refused } = item
+        const { client_id: sendId, at, edits, fields, body, payload, refused } = item
         if (!isMine(item)) continue
         // The clock may have been set back since: what is written now comes after it all the same.
         lastMoment = Math.max(lastMoment, at)
+        if (edits) {
+          noteOnTheWay(sendId)
+          showEdit(item)
+          continue
+        }
         const known = findSent(sendId)
         if (known) {
           if (!known.localBlob) void showFile(item)

@@ -1,7 +1,7 @@
 import type { PollState } from "@contract/message.ts"
 import { pictureSize } from "@/core/media/pictures.ts"
 import { newSendId } from "@/core/net/api.ts"
-import { type ChatMessage, type MediaPayload, paymentSendId } from "../shared/message.ts"
+import { type ChatMessage, type MediaPayload, type MessagePayload, paymentSendId } from "../shared/message.ts"
 import type { CardFields, ConversationActions, MediaToSend, SendOptions } from "./conversation.ts"
 import type { OpenChat } from "./open-chat.ts"
 import { isOutboxRefusal } from "./outbox.ts"
@@ -22,6 +22,7 @@ type Sends = Pick<
   | "sendPoll"
   | "sendPayment"
   | "sendGiveaway"
+  | "editMessage"
   | "retryMessage"
 >
 
@@ -40,7 +41,7 @@ async function lookAt(picture: File, { once }: SendOptions): Promise<Partial<Med
 }
 
 /** Words, files and cards. Those for bots and channels aren't sealed. */
-export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend, { track }: Uploads) {
+export function createSending(chat: OpenChat, { send, edit, retry, drop }: SealedSend, { track }: Uploads) {
   /** `raw`: as it was picked. What is sent of it is made when its turn comes. */
   const sendMedia = async (
     media: MediaToSend & SendOptions & Pick<Letter, "raw" | "look">,
@@ -142,6 +143,11 @@ export function createSending(chat: OpenChat, { send, retry, drop }: SealedSend,
       if (chat.isSealed) await send({ payload, fields: {} }, { sendId: `giveaway-${id}` }).catch(() => {})
     },
 
+    async editMessage({ id, payload }, newText, sendId) {
+      const text = newText.trim()
+      if (!text) throw new Error("Пустое сообщение")
+      await edit(Number(id), { ...payload, text } as MessagePayload, sendId)
+    },
     async retryMessage({ client_id: sendId, failed, localBlob }) {
       if (!sendId || !failed) return
       const run = localBlob ? track((upload) => retry(sendId, upload)) : retry(sendId)

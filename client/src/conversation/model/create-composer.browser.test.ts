@@ -4,7 +4,7 @@ import { createStore } from "zustand/vanilla"
 import { raise } from "@/core/base/window-events.ts"
 import { resetAccountMemory } from "@/core/base/wipe.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
-import { ApiError } from "@/core/net/api.ts"
+import { ApiError, newSendId } from "@/core/net/api.ts"
 import type { Conversation, SendOptions } from "../engine/conversation.ts"
 import {
   addToDraft,
@@ -13,6 +13,7 @@ import {
   getDraft,
   getDraftReply,
   getUnsent,
+  giveBack,
   setDraft,
   setDraftReply,
   takeField,
@@ -33,11 +34,12 @@ const closes: (() => void)[] = []
 function open(record: Partial<Chat>, { messages = [] as ChatMessage[], loading = false, loadError = false } = {}) {
   const chat = { id: 5, name: "Чат", ...record } as Chat
   const engine = createStore(() => ({ messages, loading, loadError, hasMore: false }))
-  const sent: { text: string; options?: SendOptions; fail: (reason?: string, status?: number) => Promise<void> }[] = []
-  const take = (text: string, options?: SendOptions) =>
+  const sent: { text: string; options?: SendOptions; fail: () => Promise<void> }[] = []
+  const take = (text: string, options?: SendOptions, isEdit = false) =>
     new Promise<void>((_, reject) => {
-      const fail = async (reason = "Нет соединения с сервером", status?: number) => {
-        reject(new ApiError(reason, { status }))
+      const fail = async () => {
+        reject(new ApiError("Нельзя", { status: 403 }))
+        if (isEdit) giveBack(chat.id, options!.sendId!, newSendId())
         await vi.advanceTimersByTimeAsync(0)
       }
       sent.push({ text, options, fail })
@@ -46,7 +48,8 @@ function open(record: Partial<Chat>, { messages = [] as ChatMessage[], loading =
     ...engine,
     chatId: chat.id,
     sendText: take,
-    editMessage: (edited: ChatMessage, text: string) => take(`${edited.id} → ${text}`),
+    editMessage: (edited: ChatMessage, text: string, sendId: string) =>
+      take(`${edited.id} → ${text}`, { sendId }, true),
   } as unknown as Conversation
   const heard: string[] = []
   const app = createStore(() => ({ user: { id: ME }, emit: (event: string) => heard.push(event) }))

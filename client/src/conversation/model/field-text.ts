@@ -2,8 +2,7 @@ import { createStore } from "zustand/vanilla"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { expiryOf } from "@/core/chats/expiry.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
-import { type ApiError, newSendId } from "@/core/net/api.ts"
-import { isAnswered } from "@/core/net/one-effect.ts"
+import { newSendId } from "@/core/net/api.ts"
 import type { ShowToast } from "@/core/ui/toasts.tsx"
 import type { Conversation, ConversationState, SendOptions } from "../engine/conversation.ts"
 import { sendIdOf } from "../engine/message-list.ts"
@@ -13,7 +12,6 @@ import {
   getDraft,
   getDraftAccess,
   getUnsent,
-  giveBack,
   keepUnsent,
   lastEdit,
   layDraftAside,
@@ -185,19 +183,10 @@ export function createFieldText({ app, conversation, toast, topic, hasFiles }: F
     if (!edited && !access && (sendId || !(text.trim() || replyTarget))) fill()
   }
 
-  /** Kept until it has arrived: neither a failure nor a closed app may lose it. */
-  const hand = async (unsent: Unsent, send: () => Promise<unknown>) => {
+  /** Kept until the engine has it: a closed app must not lose it. */
+  const hand = (unsent: Unsent, send: () => Promise<unknown>) => {
     keepUnsent(chatId, unsent)
-    try {
-      await send()
-      dropUnsent(chatId, unsent.key)
-    } catch (error) {
-      tellFailure(toast, error)
-      // A new message stays in the list, with a way to send it again.
-      if (!unsent.edited) return
-      // The server would repeat a refusal.
-      giveBack(chatId, unsent, isAnswered(error as ApiError) ? newSendId() : unsent.key)
-    }
+    send().catch((error) => tellFailure(toast, error))
   }
 
   const follow = (state: ConversationState, old: ConversationState) => {
@@ -223,7 +212,7 @@ export function createFieldText({ app, conversation, toast, topic, hasFiles }: F
     /** Hands a new text to the service, and the field goes on with what comes next. */
     handOver(message: Pick<Unsent, "text" | "reply" | "access">, send: (sendId: string) => Promise<unknown>) {
       const key = sendId ?? newSendId()
-      void hand({ ...message, topic: place(), key }, () => send(key))
+      hand({ ...message, topic: place(), key }, () => send(key))
       setDraft(chatId, "")
       setDraftReply(chatId, null)
       fill()
@@ -231,7 +220,7 @@ export function createFieldText({ app, conversation, toast, topic, hasFiles }: F
     /** The same with the new text of an old message. */
     handOverEdit(edited: ChatMessage, text: string) {
       const unsent = { key: sendId ?? newSendId(), text, edited: Number(edited.id) }
-      void hand(unsent, () => conversation.editMessage(edited, text))
+      hand(unsent, () => conversation.editMessage(edited, text, unsent.key))
       fill()
     },
 

@@ -58,7 +58,7 @@ function Mark({ icon, title, className }: MarkProps) {
 }
 
 function sendMark({ msg, delivered }: MessageRowProps): ReactNode {
-  if (msg.pending) return <Mark icon="refresh" title="Отправляется" />
+  if (msg.pending || msg.saving) return <Mark icon="refresh" title="Отправляется" />
   if (msg.failed) return <Mark icon="warn" title="Не отправлено" className={css.red} />
   if (msg.reads.some(({ user_id }) => user_id !== msg.sender_id)) {
     return <Mark icon="checks" title="Прочитано" className={css.read} />
@@ -82,7 +82,7 @@ export function MetaLine(props: MessageRowProps) {
       )}
       {msg.edited_at && "изм. "}
       {formatTime(msg.created_at)}
-      {mine && !(isChannel && hasServerId(msg)) && sendMark(props)}
+      {mine && (msg.saving || !(isChannel && hasServerId(msg))) && sendMark(props)}
     </span>
   )
 }

@@ -43,7 +43,7 @@ test("an app that was killed before the browser wrote the drafts to the disk has
   await wipeAccountData()
   expect(await copies()).toEqual([])
   // Its request fails only now.
-  giveBack(3, { key: "hangs", text: "боту" }, "next")
+  giveBack(3, "hangs", "next")
   expect(getUnsent(3)).toEqual([])
 })
 

@@ -33,6 +33,8 @@ const unsentKey = (chatId: number | "") => `vm_draft_unsent_${chatId}`
 /** What this page is sending: it is in nobody's way, but must outlive a closed page. */
 const onTheWay = new Set<string>()
 onAccountWipe(() => onTheWay.clear())
+/** The outbox has it, perhaps from an earlier page. */
+export const noteOnTheWay = (sendId: string) => void onTheWay.add(sendId)
 
 function listOf(chatId: number): Unsent[] {
   try {
@@ -113,10 +115,11 @@ export function onGivenBack(listener: () => void): () => void {
 void restored.then((isNews) => isNews && tellGivenBack())
 
 /** It didn't arrive. `nextId`: the send id of the next try. What was dropped meanwhile stays gone. */
-export function giveBack(chatId: number, unsent: Unsent, nextId: string): void {
-  if (!listOf(chatId).some(({ key }) => key === unsent.key)) return
-  putUnsent(chatId, { ...unsent, key: nextId }, unsent.key)
-  onTheWay.delete(unsent.key)
+export function giveBack(chatId: number, sendId: string, nextId: string): void {
+  const unsent = listOf(chatId).find(({ key }) => key === sendId)
+  if (!unsent) return
+  putUnsent(chatId, { ...unsent, key: nextId }, sendId)
+  onTheWay.delete(sendId)
   tellGivenBack()
 }
 

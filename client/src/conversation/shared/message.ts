@@ -141,6 +141,8 @@ export interface ChatMessage extends Omit<Message, "id"> {
   client_id?: string
   /** On its way or queued. */
   pending?: boolean
+  /** A new text of it is on its way. */
+  saving?: boolean
   /** Why the last try failed. */
   failed?: string | null
   /** The outbox tries again by itself. */
@@ -154,7 +156,7 @@ export interface ChatMessage extends Omit<Message, "id"> {
 export type ServerChatMessage = ChatMessage & { id: number }
 /** As the server sent it: what was opened stays off the disk. */
 export function rowOf(message: Message | ServerChatMessage): Message {
-  const { payload, replyTo, localBlob, client_id, albumItems, ...row } = message as ServerChatMessage
+  const { payload, replyTo, localBlob, client_id, albumItems, saving, ...row } = message as ServerChatMessage
   return row
 }
 

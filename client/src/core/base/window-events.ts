@@ -23,10 +23,11 @@ export interface WindowEvents {
   /** Whether an answer is late by so much that the person should know. */
   "vm:net-slow": boolean
   "vm:socket-connect": undefined
-  "vm:outbox-sent": { chat_id: number; client_id: string; message: Message }
+  /** `edits`: it was the new text of that message. */
+  "vm:outbox-sent": { chat_id: number; client_id: string; edits?: number; message: Message }
   /** Bytes of its file have gone out, perhaps after tries that failed. */
   "vm:outbox-moves": { chat_id: number; client_id: string }
-  "vm:outbox-refused": { chat_id: number; client_id: string; error: string; code?: string }
+  "vm:outbox-refused": { chat_id: number; client_id: string; edits?: number; error: string; code?: string }
   /** Files of a backup are on this device again. */
   "vm:media-restored": undefined
   /** The person goes to another screen, or is led there: forms that it takes the place of keep what was typed. */
