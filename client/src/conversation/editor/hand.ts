@@ -1,3 +1,4 @@
+import { isForAnother } from "@/core/ui/second-press.ts"
 import { type Editor, isText, selectedLayer } from "./create-editor.ts"
 import { type CropRatio, type Edges, grabEdges, moveCrop, ratioOf, resizeCrop } from "./crop.ts"
 import { clamp, type EditorLayer, type EditorStroke, type Place, type Rect } from "./document.ts"
@@ -170,7 +171,7 @@ export function createHand(canvas: HTMLCanvasElement, editor: Editor, onMove: ()
     if (!done || (done.kind === "pinch" ? pressed.size > 0 : event.pointerId !== done.id)) return
     gesture = null
     // Taken by the system: it was no finger that draws, but a hand put down.
-    if (event.type === "pointerup") lift(done)
+    if (event.type === "pointerup" && !isForAnother(event)) lift(done)
     onMove()
   }
 

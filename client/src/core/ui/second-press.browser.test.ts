@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from "vitest"
 import { page } from "vitest/browser"
-import "./second-press.ts"
+import { isForAnother } from "./second-press.ts"
 
 afterEach(() => document.body.replaceChildren())
 
@@ -35,6 +35,7 @@ test("a double tap falls only on what it began on; quick ones on different keys,
   const pressed = showRows("Анна", "Борис")
   const { left, top } = document.querySelector("button")!.getBoundingClientRect()
   tap(left + 5, top + 5)
+  expect(isForAnother(new PointerEvent("pointerup", { clientX: left + 9, clientY: top + 5 }))).toBe(true)
   tap(left + 9, top + 5)
   expect(pressed).toEqual(["Анна"])
   document.body.dispatchEvent(new InputEvent("beforeinput"))

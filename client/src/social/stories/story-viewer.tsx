@@ -7,6 +7,7 @@ import { cls } from "@/core/ui/cls.ts"
 import { Avatar, askConfirm, Icon, IconBtn, Layer, Modal, Spinner } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { peerName } from "@/core/ui/person.ts"
+import { isForAnother } from "@/core/ui/second-press.ts"
 import { ReportSheet } from "@/screens.ts"
 import type { StoryGroup } from "../shared/list-windows.ts"
 import type { ReportTarget } from "../shared/report-target.ts"
@@ -200,12 +201,14 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
     const isWriting = replying
     const began = performance.now()
     const timer = setTimeout(() => setHeld(true), HOLD_MS)
-    const end = (release: Event) => {
+    const end = (release: globalThis.PointerEvent) => {
       clearTimeout(timer)
       setHeld(false)
       window.removeEventListener("pointerup", end)
       window.removeEventListener("pointercancel", end)
       if (isWriting || release.type === "pointercancel" || performance.now() - began >= HOLD_MS) return
+      // Whoever opens the stories with a double tap has not seen the first one.
+      if (isForAnother(release)) return
       if (isLeft) current.current.onBack()
       else current.current.onNext()
     }
@@ -240,10 +243,16 @@ function OneStory({ group, story, bars, onSeen, onNext, onBack, onDeleted, onClo
         <IconBtn name="close" title="Закрыть" wayBack onClick={onClose} />
       </header>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the arrow keys and Space do the same */}
-      <div className={css.stage} onPointerDown={onPress} onContextMenu={(event) => event.preventDefault()}>
+      <div
+        className={css.stage}
+        data-way-back
+        onPointerDown={onPress}
+        onContextMenu={(event) => event.preventDefault()}
+      >
         {!opened && (error ? <p className={css.error}>{error}</p> : <Spinner size={30} />)}
         {payload?.t === "text" && (
           <div
+            data-way-back
             className={cls(css.words, isLongText(payload.text) && css.long, isBright(payload.bg) && css.bright)}
             style={{ background: payload.bg }}
           >

@@ -91,16 +91,25 @@ export function MediaLightbox({ box, onChange, onClose }: Props) {
           onClick={({ target, currentTarget }) => target === currentTarget && !isZoomed.current && onClose()}
         >
           <Shown key={messageKey(msg)} msg={msg} chatKey={chatKey} onZoom={(zoomed) => (isZoomed.current = zoomed)} />
-          {list[index - 1] && (
-            <button type="button" className={css.leaf} aria-label="Предыдущее" onClick={() => leaf(-1)}>
-              <Icon name="back" />
-            </button>
-          )}
-          {list[index + 1] && (
-            <button type="button" className={cls(css.leaf, css.next)} aria-label="Следующее" onClick={() => leaf(1)}>
-              <Icon name="back" />
-            </button>
-          )}
+          {/* At the end they stay, unseen: else whoever leafs on quickly would close it. */}
+          <button
+            type="button"
+            className={css.leaf}
+            aria-label="Предыдущее"
+            disabled={!list[index - 1]}
+            onClick={() => leaf(-1)}
+          >
+            <Icon name="back" />
+          </button>
+          <button
+            type="button"
+            className={cls(css.leaf, css.next)}
+            aria-label="Следующее"
+            disabled={!list[index + 1]}
+            onClick={() => leaf(1)}
+          >
+            <Icon name="back" />
+          </button>
         </div>
       </Modal>
     </Layer>

@@ -139,7 +139,7 @@ test("the viewer is leafed through with keys and fingers, but not while a pictur
   await shows("2 из 3")
   await page.getByRole("button", { name: "Следующее" }).click()
   await shows("3 из 3")
-  await expect.element(page.getByRole("button", { name: "Следующее" })).not.toBeInTheDocument()
+  await expect.element(page.getByRole("button", { name: "Следующее" })).toBeDisabled()
   press("ArrowRight")
   press("ArrowLeft")
   await shows("2 из 3")
