@@ -82,6 +82,8 @@ export default defineConfig(async () => {
               // Runs that start at the same moment would all want the usual one.
               api: { port: await freePort() },
               screenshotFailures: false,
+              // A busy machine must not fail a run that has not even begun.
+              connectTimeout: 300_000,
               provider: playwright({ launchOptions: { executablePath: findChromium() } }),
               instances: [{ browser: "chromium" as const }],
             },

@@ -200,7 +200,7 @@ test("a picture that would hold up the page or fill its memory isn't drawn", asy
   await render(list([photo(501), photo(502), photo(503), <PhotoBubble key={504} msg={forwarded} chatKey={null} />]))
   await expect.element(page.getByRole("button", { name: "502.jpg" })).toBeVisible()
   await expect.poll(() => page.getByRole("button", { name: /Не удалось открыть/ }).length).toBe(2)
-  expect(pictures().map((picture) => picture.naturalWidth)).toEqual([40])
+  await expect.poll(() => pictures().map((picture) => picture.naturalWidth)).toEqual([40])
 })
 
 test("a video that doesn't know its length can be wound forward at once", async () => {
