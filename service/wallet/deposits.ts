@@ -77,7 +77,7 @@ export function deposits(app: Service) {
       })
       return { deposit: depositView(app, deposit, origin) }
     },
-    { hasEnded: ({ deposit }: RubDepositReply) => table.get(deposit.id)?.end !== undefined },
+    { hasEnded: ({ deposit }: RubDepositReply) => !["paid", undefined].includes(table.get(deposit.id)?.end) },
   )
 
   http.get(
