@@ -36,6 +36,8 @@ export interface OutboxItem {
   upload_id?: string
   /** The server's final refusal: only the person tries again. */
   refused?: string
+  /** Takes the place of the send id as idempotency key after a refusal, which the server would repeat. */
+  idem_key?: string
 }
 
 const listKey = (chatId: number) => `outbox:${chatId}`
@@ -229,7 +231,7 @@ export function outboxPut({ plain, ...item }: OutboxItem): Promise<void> {
 /** Does nothing when the item is gone. */
 export async function outboxPatch(
   { chat_id, client_id }: Pick<OutboxItem, "chat_id" | "client_id">,
-  patch: Pick<OutboxItem, "upload_id"> | Pick<OutboxItem, "refused">,
+  patch: Pick<OutboxItem, "upload_id"> | Pick<OutboxItem, "refused" | "idem_key">,
 ): Promise<void> {
   await inPlace()
   await puts.get(client_id)

@@ -101,7 +101,9 @@ async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl[
   const isSealed = !item.payload
   // A service may keep no send ids of what isn't sealed.
   const send = (options: object) =>
-    isSealed ? tryOnce(options) : orAnew(tryOnce({ ...options, idemKey: client_id }), () => tryOnce(options))
+    isSealed
+      ? tryOnce(options)
+      : orAnew(tryOnce({ ...options, idemKey: item.idem_key ?? client_id }), () => tryOnce(options))
   if (item.kind === "json") return send({ body: { ...item.body, retry: true } })
   const file = await (isSealed ? outboxFile(item) : openItem(item))
   if (!file) throw fileLost()
@@ -302,8 +304,14 @@ function inLine<T>(chatId: number, kind: OutboxItem["kind"], job: (name: string)
 
 /** Sends what waits in a line, up to that time. Fails when nothing that was written later may go out now. */
 async function sendWaiting(chatId: number, kind: OutboxItem["kind"], before?: number) {
-  for (const item of await outboxList(chatId)) {
+  const list = await outboxList(chatId)
+  for (const item of list) {
     if (item.kind !== kind || (before && item.at >= before) || item.refused || !isMine(item)) continue
+    // Tried again after the newer text of its message, the older one would take its place.
+    if (item.edits && list.some((other) => other.edits === item.edits && other.at > item.at && isMine(other))) {
+      await callOff(item)
+      continue
+    }
     const send = async () => {
       // Another tab may have sent it since the list was read.
       if (await outboxItem(chatId, item.client_id)) await deliver(item)

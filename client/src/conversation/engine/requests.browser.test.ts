@@ -11,6 +11,7 @@ import { saveSession } from "@/core/net/session.ts"
 import { adoptIdentity, chatRings } from "@/core/vault/key-store.ts"
 import { newPerson } from "../../../../tests/harness/people.ts"
 import { createConversation } from "./create-conversation.ts"
+import { flushOutbox } from "./outbox.ts"
 
 /** The channel of somebody who is signed in here, with one post. */
 async function openChannel() {
@@ -28,11 +29,21 @@ async function openChannel() {
 /** What changes something at the service: "→" goes out, "←" is answered. */
 const heard: string[] = []
 let mayAnswer: Promise<void> | undefined
+/** The status with which the next change fails, and each further try of it. */
+let failNext = 0
+const failing = new Map<string | null, number>()
 beforeEach(() => {
   const { fetch } = window
   vi.spyOn(window, "fetch").mockImplementation(async (address, init) => {
     const isChange = init?.method !== undefined && init.method !== "GET"
     if (isChange) heard.push("→")
+    const key = new Headers(init?.headers).get("Idempotency-Key")
+    if (isChange && failNext) {
+      failing.set(key, failNext)
+      failNext = 0
+    }
+    const status = failing.get(key)
+    if (status) return Response.json({ error: "Не сейчас" }, { status })
     const answer = await fetch(address, init)
     await mayAnswer
     if (isChange) heard.push("←")
@@ -48,6 +59,26 @@ test("of two quick edits of a message the later one stays, also when its chat wa
   heard.length = 0
   await Promise.all([open().editMessage(post, "Начало"), open().editMessage(post, "Начало в семь")])
   expect([heard, await posts()]).toEqual([["→", "←", "→", "←"], ["Начало в семь"]])
+})
+
+test("an edit that the service has failed on doesn't come after a newer one", async () => {
+  const { post, posts, open } = await openChannel()
+  const { editMessage } = open()
+  failNext = 500
+  await editMessage(post, "Начало").catch(() => {})
+  await editMessage(post, "Начало в семь")
+  failing.clear()
+  await flushOutbox()
+  expect(await posts()).toEqual(["Начало в семь"])
+})
+
+test("a post that was refused goes out when it is sent again, though the service repeats its refusals", async () => {
+  const { posts, open } = await openChannel()
+  const { sendText, retryMessage, getState } = open()
+  failNext = 400
+  await sendText("Второе").catch(() => {})
+  await retryMessage(getState().messages.at(-1)!)
+  expect((await posts()).at(-1)).toBe("Второе")
 })
 
 test("what waits for its turn doesn't go out under the next account", async () => {

@@ -221,8 +221,10 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     if (letter) return seal(sendId, letter, upload)
     const stored = await outboxItem(chat.id, sendId)
     if (!stored) throw fileLost()
-    if (stored.refused) await outboxPatch(stored, { refused: undefined })
-    return { ...stored, refused: undefined }
+    if (!stored.refused) return stored
+    const anew = { refused: undefined, idem_key: newSendId() }
+    await outboxPatch(stored, anew)
+    return { ...stored, ...anew }
   }
 
   /** One try. Returns the server's message. */
@@ -286,7 +288,11 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
 
     async edit(edits: number, payload: MessagePayload, sendId = newSendId()): Promise<void> {
       const head = { client_id: sendId, chat_id: chat.id, sender_id: chat.app().user.id, at: nextMoment(), edits }
-      const key = chat.store.getState().chatKey ?? (await findKey())
+      const withoutKey = (error: Error) => {
+        tellRefused(head, error)
+        throw error
+      }
+      const key = chat.store.getState().chatKey ?? (await findKey().catch(withoutKey))
       const item: OutboxItem = { ...head, kind: "json", body: contentOf(key, payload) }
       void outboxPut(item)
       showEdit(item)
