@@ -259,9 +259,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     upload ? withClaim(sendId, () => attempt(sendId, upload)) : attempt(sendId)
 
   return {
-    begin,
     drop,
-    dropCopy,
     getTopic: () => topic,
     topicFor,
     setTopic(id: number | null) {
