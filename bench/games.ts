@@ -1,6 +1,6 @@
 import type { CasinoLobby } from "../contract/casino.ts"
 import { type Figure, median } from "./figures.ts"
-import type { Stage } from "./stage.ts"
+import { type Stage, watchThread } from "./stage.ts"
 
 const MANY = 3000
 const TILE = "a[href^='#/play/']"
@@ -18,17 +18,13 @@ export async function measureGames({ open, world }: Stage): Promise<Figure[]> {
 
   const page = await open()
   await page.addInitScript(`localStorage.setItem("vm_casino_age", "1"); probe.watchFor("${TILE}")`)
-  const devtools = await page.context().newCDPSession(page)
-  // Time of its own: others may use the machine.
-  await devtools.send("Performance.enable", { timeDomain: "threadTicks" })
+  const workDone = await watchThread(page)
   const work = async (answer: CasinoLobby) => {
     await page.route(`**${path}`, (route) => route.fulfill({ json: answer }))
     await page.goto("/casino")
     await page.evaluate((selector) => probe.seen[selector], TILE)
     await page.waitForLoadState("networkidle")
-    // Each page counts anew.
-    const { metrics } = await devtools.send("Performance.getMetrics")
-    return metrics.find(({ name }) => name === "TaskDuration")!.value * 1000
+    return workDone()
   }
   const many: number[] = []
   const few: number[] = []

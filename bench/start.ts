@@ -2,7 +2,7 @@ import type { Page } from "playwright"
 import { fillSignIn } from "../tests/harness/page.ts"
 import { type Figure, median } from "./figures.ts"
 import { compressedSize, librariesSize } from "./site.ts"
-import type { Stage } from "./stage.ts"
+import { type Stage, watchThread } from "./stage.ts"
 
 const LIST = "section[aria-label='Список чатов'] li"
 const SIGN_IN = "#root input"
@@ -68,17 +68,20 @@ export async function measureStart({ anna: page }: Stage): Promise<Figure[]> {
     times.push(await start("/", LIST))
   }
 
-  const devtools = await page.context().newCDPSession(page)
-  // Time of its own: others may use the machine.
-  await devtools.send("Performance.enable", { timeDomain: "threadTicks" })
+  const workDone = await watchThread(page)
   const work: number[] = []
-  for (let i = 0; i < 5; i++) {
-    await start("/", LIST)
-    await page.waitForTimeout(2000)
-    // Each page counts anew.
-    const { metrics } = await devtools.send("Performance.getMetrics")
-    work.push(metrics.find(({ name }) => name === "TaskDuration")!.value * 1000)
+  const emptyWork: number[] = []
+  for (let i = 0; i < STARTS; i++) {
+    for (const [path, selector, found] of [
+      ["/empty.html", EMPTY, emptyWork],
+      ["/", LIST, work],
+    ] as const) {
+      await start(path, selector)
+      await page.waitForTimeout(2000)
+      found.push(await workDone())
+    }
   }
+  const devtools = await page.context().newCDPSession(page)
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 })
   const tasks: number[] = []
   for (let i = 0; i < 5; i++) {
@@ -99,7 +102,8 @@ export async function measureStart({ anna: page }: Stage): Promise<Figure[]> {
       what: "the same: all that the main thread does",
       value: median(work),
       unit: "ms",
-      goal: { at: 250, of: "value" },
+      floor: { what: "an empty page of the same build", value: median(emptyWork) },
+      goal: { at: 20, of: "ratio" },
     },
     {
       what: "the same on a CPU slowed 4 ×: longest task",
