@@ -42,7 +42,7 @@ const NEWS = { on: ["dating:like", "dating:intro", "dating:match"] }
 export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
   const blockUser = useApp((app) => app.blockUser)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the shop opens them too
-  const { data, error, reload } = useLoad(
+  const { data, error, reload, take } = useLoad(
     (signal) => api<DatingLikesReply>("/api/dating/likes", { signal }),
     [dating.me.profile?.likes_unlocked],
     NEWS,
@@ -69,7 +69,9 @@ export function DatingLikes({ dating, onMatch, onOpenShop }: Props) {
   })
   const [unlock, isUnlocking] = useAction(async (price: number) => {
     const path = "/api/dating/likes/unlock"
-    if (await dating.purchase(path, price, "Кто меня лайкнул").catch(lookAgain)) await reload()
+    const isBought = await dating.purchase(path, price, "Кто меня лайкнул").catch(lookAgain)
+    // Should the new list get lost on a bad line, the offer goes all the same: it would be paid a second time.
+    if (isBought && data) await take({ repeated: true }, data)
   })
   const [judge, isJudging] = useAction(async (to: number, kind: "like" | "pass") => {
     const { match } = await dating.swipe({ to, kind }).catch((error: ApiError) => {
