@@ -53,10 +53,10 @@ function OpenDeal({ id, onClose, onChanged }: Props & { id: number }) {
         <Deal
           deal={data.deal}
           reload={reload}
-          onReply={(reply) => {
-            if (reply.deal) void take(reply, { deal: reply.deal })
-            else void reload()
+          onReply={async (reply) => {
             onChanged?.()
+            if (reply.deal) await take(reply, { deal: reply.deal })
+            else void reload()
           }}
         />
       ) : (
@@ -69,7 +69,7 @@ function OpenDeal({ id, onClose, onChanged }: Props & { id: number }) {
 interface DealProps {
   deal: EscrowDeal
   reload: () => Promise<void>
-  onReply: (reply: Partial<DealReply>) => void
+  onReply: (reply: Partial<DealReply>) => Promise<void>
 }
 
 function Deal({ deal, reload, onReply }: DealProps) {

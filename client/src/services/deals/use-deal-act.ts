@@ -7,13 +7,14 @@ import { api } from "@/core/net/api.ts"
 export type DealAct = (path: string, body?: object) => Promise<boolean>
 
 export function useDealAct(
-  onReply: (reply: Partial<DealReply>) => void,
+  onReply: (reply: Partial<DealReply>) => Promise<void>,
   reload: () => Promise<void>,
 ): [act: DealAct, busy: boolean] {
   const once = useOneEffect()
   return useAction(async (path: string, body?: object) => {
     try {
-      onReply(await once([path, body], (idemKey) => api<Partial<DealReply>>(path, { method: "POST", body, idemKey })))
+      const request = (idemKey: string) => api<Partial<DealReply>>(path, { method: "POST", body, idemKey })
+      await onReply(await once([path, body], request))
     } catch (failure) {
       // After a failure, too: it may have been done all the same, or the other side was quicker.
       void reload()
