@@ -34,7 +34,7 @@ const HumanCheckSheet = lazyScreen(() => import("./entry/human-check-sheet.tsx")
 const QrLoginPanel = lazyScreen(() => import("./qr/qr-login-panel.tsx").then((m) => m.QrLoginPanel))
 const PROOF_MS = 4 * 60_000
 const NOT_HUMAN = "Подтвердите, что вы не робот"
-/** So soon after the press its proof still counts for it. */
+/** A captcha's proof that comes this soon after the press sends the form by itself. */
 const PROOF_LATE_MS = 5000
 
 const inApp = hasHumanCheck()
@@ -80,12 +80,12 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
   const [captcha, setCaptcha] = useState("")
   const [captchaRun, setCaptchaRun] = useState(0)
   const [captchaAsked, setCaptchaAsked] = useState(false)
-  // In an object: the same words again are news too, and come into sight.
+  // An object, not the text alone: the same error twice has to be scrolled into sight twice.
   const [failure, setFailure] = useState({ error: "" })
   const { error } = failure
   const setError = (text: string) => setFailure({ error: text })
   const [checking, setChecking] = useState(false)
-  /** When the form lacked nothing but the captcha's proof. */
+  /** When the form was last sent with nothing missing but the captcha's proof. */
   const pressedAt = useRef(Number.NEGATIVE_INFINITY)
   const proof = useRef<{ human: HumanProof; at: number } | null>(null)
   /** The error, or the box that asks to allow the sign-in elsewhere. */
@@ -279,8 +279,8 @@ export function AuthScreen({ notice, initialTab, onAuth, onGetApp, onBack, onClo
 
   if (onClose) {
     const close = () => {
-      // Somebody else may open it next.
-      // A sign-in that still runs will be undone: the next one must not get the same session.
+      // Kept without the passwords: somebody else may open the layer next. The session of a sign-in that still runs
+      // will be ended, so the next press must not get the same one.
       left = { form: { ...form, password: "", repeat: "", recoveryCode: "" }, once: busy ? oneEffect() : once }
       onClose()
     }

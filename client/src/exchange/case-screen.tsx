@@ -304,7 +304,7 @@ function Verdict({ order, onChanged }: Pick<CaseProps, "order" | "onChanged">) {
         api(`/api/p2p/mod/orders/${order.id}/${path}`, { method: "POST", body, idemKey }),
       )
     } catch (error) {
-      // What was refused mostly stands otherwise by now.
+      // A decision is mostly refused because the order has changed: it is loaded again.
       void onChanged()
       throw error
     }

@@ -102,7 +102,7 @@ export function createNavigation(has: (tab: AppTab) => boolean): Navigation {
   const goTo = (tab: AppTab, more: Partial<Place> = {}) => {
     if (!has(tab)) return
     raise("vm:elsewhere")
-    // Over the chat list they would wait as a second copy.
+    // The settings may lie over the chat list as well: there a second copy of them would wait.
     const alone = tab === "settings" && { settingsOpen: false }
     setState({ tab, ...(tab === "wallet" ? null : { wallet: null }), ...alone, ...more })
   }

@@ -7,7 +7,7 @@ import { Unasked } from "@/core/ui/unasked.tsx"
 interface Props<K extends keyof WindowEvents> {
   /** What the child waits for. */
   event: K
-  /** The child's. */
+  /** Loads the child's code. */
   preload: () => Promise<void>
   /** The chats are there: it may load. */
   started: boolean

@@ -95,7 +95,7 @@ test("a waiting sign-in is asked about once, whichever way it comes, and not aft
 
   emit("login:decided", { id: second.login_id })
   await expect.element(heading("Кто-то входит в ваш аккаунт")).not.toBeInTheDocument()
-  // The list of the next connection still holds the second one, as it does when the two cross.
+  // The list that is loaded now still holds the second request: it may be on its way when the answer comes.
   raise("vm:socket-connect")
   const third = await enter("Третий")
   raise("vm:socket-connect")

@@ -7,7 +7,7 @@ interface Props extends Omit<ComponentProps<"input">, "onChange"> {
   value: string
   onChange: (value: string) => void
   shown: boolean
-  /** Without it the field follows another one's eye. */
+  /** Draws the eye that shows the password. A second field has none, and follows the first one's. */
   onShow?: (shown: boolean) => void
 }
 

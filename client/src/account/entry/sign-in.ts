@@ -29,7 +29,7 @@ export interface Entry {
 }
 
 interface SignIn {
-  /** Of the open form. */
+  /** Made once for the open form, whose presses share it. */
   once: ReturnType<typeof oneEffect>
   login: string
   password: string
@@ -73,7 +73,7 @@ export async function signIn(form: SignIn): Promise<Entry> {
 }
 
 interface Wait {
-  /** The choice of the moment goes with each question. */
+  /** Whether to trust this device, asked before each request: the person may change it while they wait. */
   trust: () => boolean
   signal: AbortSignal
 }
@@ -109,7 +109,7 @@ export interface Registration {
 }
 
 interface RegisterWith {
-  /** Of the open form. */
+  /** Made once for the open form, whose presses share it. */
   once: ReturnType<typeof oneEffect>
   human?: RegisterRequest["human"]
   captcha?: string

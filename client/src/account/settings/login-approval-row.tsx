@@ -15,7 +15,7 @@ export function LoginApprovalRow() {
     reload,
     setData: setState,
   } = useLoad(() => api<LoginApprovalState>(PATH), [], {
-    // Somebody waits to be let in: another device has switched it on.
+    // A sign-in that waits for approval means that another device has switched it on.
     on: ["login:pending"],
   })
   const [asking, setAsking] = useState(false)

@@ -8,7 +8,7 @@ interface Props {
   text: string
   confirmLabel: string
   danger?: boolean
-  /** Told when the failure says nothing itself. */
+  /** Shown when an error has no words of its own. */
   failure: string
   /** Takes the dialog away when it is done. */
   onConfirm: (password: string) => Promise<unknown>

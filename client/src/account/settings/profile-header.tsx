@@ -62,7 +62,7 @@ export function ProfileHeader({ premium }: { premium: boolean }) {
       )}
       {open === "about" && (
         <AboutSheet
-          // The form that brought it to the server made each line end two characters.
+          // Forms send each line break as two characters, and the service gives them back like that.
           current={user.bio?.replaceAll("\r\n", "\n") ?? ""}
           onClose={close}
           onSave={async (text) => {

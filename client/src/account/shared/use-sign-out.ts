@@ -8,7 +8,7 @@ export function useSignOut(): [signOut: () => Promise<void>, leaving: boolean] {
   const logout = useApp((app) => app.logout)
   const [leaving, setLeaving] = useState(false)
   const signOut = async () => {
-    // Whoever can't look says so too: better one warning too many.
+    // When the conversation's code can't be loaded, the warning is shown all the same: better one too many.
     const unsent = await loadConversation()
       .then((conversation) => conversation.hasUnsent())
       .catch(() => true)

@@ -14,7 +14,7 @@ export function useCancelBonus(state: CasinoBonusState, onChanged: () => void) {
   const once = useOneEffect()
   const [refused, setRefused] = useState<number>()
   const isGone = refused !== undefined && !hasBonus(state, refused)
-  // Whoever isn't told so after a lost answer presses again, and refuses the bonus that has taken its place.
+  // Told also when the answer was lost: the person would press again, and refuse the bonus that has taken its place.
   useEffect(() => {
     if (!isGone) return
     setRefused(undefined)

@@ -21,7 +21,7 @@ async function showLock(props: Partial<Parameters<typeof LockScreen>[0]> = {}) {
 
 test("makes the user wait longer after each wrong PIN, over restarts", async () => {
   await setPin("1234")
-  // Each second of the clock would be shown for a second only.
+  // The clock stands still: each number of seconds would be on the screen for one second only.
   vi.useFakeTimers({ toFake: ["Date"] })
   onTestFinished(() => void vi.useRealTimers())
   for (const [n, seconds] of [0, 0, 5, 10, 20, 40, 60, 60].entries()) {

@@ -63,7 +63,7 @@ export function useLockGate(signedIn: boolean) {
       if (action || (next.enabled && (window as { __vmCallBypass?: boolean }).__vmCallBypass)) calls.announce()
       if (!next.enabled) {
         setUnlocked(true)
-        // Layers are drawn before the effect that tells so: they would leave the page, and come back.
+        // Now, not with the effect below: layers that are drawn before it would be taken out of the page, and put back.
         document.body.classList.remove("vm-locked")
       }
       setConfig(next)
@@ -142,7 +142,8 @@ export function useLockGate(signedIn: boolean) {
       const now = steadyNow()
       const callSince = calls.since()
       if (isHidden()) hiddenAt = now
-      // Who left during a call comes back to it. One that came later opens nothing that was due to be locked.
+      // Whoever left the app during a call comes back to it unlocked. A call that came later doesn't open an app that
+      // was due to be locked.
       if (isHidden() || !since || (callSince && callSince <= since)) return
       const lockBy = (next: LockConfig | null) => {
         if (!next?.enabled || !awayTooLong(since, next.autoLockSec, callSince || now)) return false
