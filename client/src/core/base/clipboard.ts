@@ -14,7 +14,7 @@ export async function copyToClipboard(value: unknown): Promise<boolean> {
 export async function copyOnArrival(coming: Promise<string>): Promise<boolean> {
   const type = "text/plain"
   const blob = coming.then((text) => new Blob([text], { type }))
-  // A browser that refuses at once never looks at it, and its failure would be nobody's.
+  // A browser that refuses at once never waits for the text: if that fails too, nobody else would catch the error.
   blob.catch(() => {})
   try {
     await navigator.clipboard.write([new ClipboardItem({ [type]: blob })])

@@ -45,7 +45,7 @@ export function createChatActions(get: () => AppContextValue, sync: ChatSync): C
     await saveChatKey(reply.chat.id, key)
     const [{ id, identity_pub: pub } = {}] = others
     if (id && pub) {
-      // Who holds this one can read along: the chat warns if it ever shows another.
+      // Whoever holds this public key can read the chat: from now on it warns when the server names another one.
       const remember = reply.chat.peer?.identity_pub === pub ? checkPeerKey : acceptPeerKey
       remember(get().user.id, id, pub)
     }

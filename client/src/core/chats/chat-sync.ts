@@ -32,7 +32,7 @@ export function createChatSync(getChats: () => Chat[], setChats: SetChats) {
       void forgetDeleted(getChats)
     },
 
-    /** Adds what the last time has left on this device, but for what is better known by now. */
+    /** Adds the chats that this device kept from the last time, but for those that the server has told of since. */
     async addKept(reading: Promise<Chat[]>): Promise<void> {
       const changedSince = touches.mark()
       const kept = await reading

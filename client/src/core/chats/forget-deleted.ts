@@ -8,7 +8,7 @@ import { idb } from "../vault/local-db.ts"
 import { clearMedia } from "../vault/media-vault.ts"
 import { forgetChat, forgetWords } from "./kept-chats.ts"
 
-/** Of a chat that was deleted and has come back. */
+/** Deletes the messages up to that id, of a chat that was deleted and has come back. */
 async function forgetHistory(chatId: number, upTo: number): Promise<void> {
   const isGone = (id: number | string) => Number(id) <= upTo
   const rows = (await idb.get<Message[]>("messages", chatId)) ?? []

@@ -4,7 +4,7 @@ import { mapChanged } from "./chat-list.ts"
 export interface Quoting {
   id: number | string
   reply_to?: QuotedMessage | null
-  /** The same, opened. */
+  /** The quoted message once it is decoded. */
   replyTo?: { id: number }
 }
 

@@ -4,7 +4,10 @@ import { getAccountId } from "../net/session.ts"
 import { useApp } from "../session/use-app.ts"
 import { draftKey, readDraft, writeDraft } from "../vault/drafts.ts"
 
-/** Who is back by then finds what they typed. Later it would go out unseen with the next change. */
+/**
+ * So long a half-written change waits for somebody who went elsewhere. Later it would be saved unseen with the next
+ * one.
+ */
 const AWAY_MS = 60 * 60_000
 const away = new Map<string, ReturnType<typeof setTimeout>>()
 

@@ -12,7 +12,7 @@ export interface Load<T> {
   error: Error | undefined
   loading: boolean
   reload: () => Promise<void>
-  /** For what is known to have changed. */
+  /** Changes the data in place, without a request. */
   setData: (next: Next<T>) => void
   /**
    * For an answer that brings the new state with it. One that came again tells what happened then, not how things stand:
@@ -41,7 +41,7 @@ export function useLoad<T>(
 ): Load<T> {
   const [state, setState] = useState<{ data?: T; error?: Error; loading: boolean }>({ loading: true })
   const begin = useRef(latest()).current
-  /** What is shown was true before the change that an answer tells of. */
+  /** The data are from before a change that a repeated answer tells of: if the new load fails, they must go. */
   const isPast = useRef(false)
   /** Ends the load that is under way. */
   const abort = useRef<AbortController>(undefined)

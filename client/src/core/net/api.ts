@@ -135,7 +135,8 @@ export async function api<T = unknown>(path: string, options: ApiOptions = {}): 
     ...(type && { "Content-Type": type }),
   }
   const { status, ok, reply } = await send(path, headers, content, options)
-  // Of a file that is too big, and of a service that is down, others may tell in its place.
+  // A page that isn't the service's answers: a captive portal, or a proxy. Only of a file that is too big (413) and of
+  // a service that is down (5xx) does such a page tell the truth.
   if (reply === FOREIGN_PAGE && status < 500 && status !== 413) {
     // Taken for success, it would cost what the person has just made; taken for a refusal, nobody would try again.
     void reprobeBases()

@@ -34,7 +34,7 @@ let lastProbe: Promise<ProbeRecord> | null = null
 let lastEndpointRefresh = Number.NEGATIVE_INFINITY
 let reprobing: Promise<string> | null = null
 
-/** As it was stored last: what is still on its way when the device is wiped goes on there. */
+/** The address that was stored last. When the device is wiped, requests that still run need it. */
 let lastBase: string | null = null
 const storedBase = () => {
   lastBase = readKey("vm_api_base") ?? lastBase

@@ -1,7 +1,7 @@
 import type { Repeated } from "@contract/common.ts"
 import { type ApiError, newIdempotencyKey } from "./api.ts"
 
-/** Of these the person said no to a question on the way: the request itself may have been carried out before. */
+/** The person said no to a question that the request led to. An earlier try may have been carried out all the same. */
 const DECLINED = ["PASSWORD_CANCELLED", "STAFF_CANCELLED"]
 /** The password was asked for, or mistyped, this time: that tells nothing of the try before it. */
 const UNPROVEN = ["PASSWORD_REQUIRED", "PASSWORD_WRONG"]

@@ -32,7 +32,7 @@ export class ApiError extends Error {
   /** What is missing, and what the operation costs, in whole units of the currency. */
   declare need?: number
   declare amount?: number
-  /** It refused an earlier try: that says nothing of this one. */
+  /** The server repeats how it refused an earlier try. A new request may succeed. */
   declare ended?: boolean
   cancelled = false
 
@@ -112,7 +112,7 @@ export async function apiFetch(
     return response
   } catch (error) {
     if (request.signal?.aborted) {
-      // Nobody waits for it any more.
+      // The caller has given it up: nobody waits for an answer that is late.
       tellSlow(false)
       throw error
     }
@@ -174,7 +174,7 @@ export async function readBody(...answer: Parameters<typeof partsOf>): Promise<R
   const decoder = new TextDecoder()
   let text = ""
   for await (const part of partsOf(...answer)) text += decoder.decode(part, { stream: true })
-  // Both in one go would hold up the page.
+  // To decode and parse a long answer in one go would hold up the page.
   if (text.length > LONG_TEXT) await sleep(0)
   return parseBody(text)
 }
@@ -238,7 +238,7 @@ async function refresh(): Promise<string | null> {
     if (status > 299 || !reply.access_token) continue
     const account = accountOf(reply)
     if (account !== null && getAccountId() !== null && account !== getAccountId()) {
-      // What this tab still wants to send was written by the person before.
+      // Another person has signed in: what this tab still wants to send isn't theirs.
       writeKey("vm_user", reply.user ? JSON.stringify(reply.user) : null)
       restartTab()
       return null

@@ -87,7 +87,8 @@ export async function setCallKit(on: boolean): Promise<boolean> {
     await register(token)
     return true
   } catch (error) {
-    // Perhaps only the answer was lost. Not later: it would undo the next try.
+    // The server may have taken the token though its answer was lost. Taken back at once: later it would undo the next
+    // try.
     if (token) await forget(token)
     await tell(() => callKit?.enable({ on: false }))
     throw error

@@ -46,7 +46,7 @@ export function installQuickReply(getChats: () => Chat[]): () => void {
       // The shell gives the text back to the person.
       return bridge.replyDone({ ...done, ok: false, text }).catch(() => {})
     }
-    // Of the time before: what came while this was on its way, nobody has seen.
+    // Looked up before the answer is sent: what comes meanwhile, nobody has seen.
     const last = chat?.last_message?.id
     if (last) {
       const body = { up_to_message_id: last }

@@ -42,7 +42,7 @@ export function onChangedElsewhere(draft: string, listener: (old: string, now: s
   return () => window.removeEventListener("storage", onStorage)
 }
 
-// What was sent the outbox takes from there.
+// All drafts but the messages that were sent: those the outbox takes out itself.
 const DRAFTS = /^vm_draft_(?!sent_)/
 
 /** What is typed lives on in this page, and goes back to the disk after the mode. */
@@ -54,7 +54,7 @@ function followNoTrace(on: boolean) {
       else unsaved.delete(key)
     }
   } else if (isMine()) {
-    // First, as a sign to the other tabs.
+    // This key goes first: by that the other tabs know that the mode has begun.
     writeKey(AT_KEY, null)
     for (const key of findKeys(DRAFTS)) {
       if (!unsaved.has(key)) unsaved.set(key, readKey(key) ?? "")

@@ -206,7 +206,7 @@ export async function deleteAccountWithPassword(password: string): Promise<void>
     async () => (await import("./media-vault.ts")).emptyMediaVault(mine),
     deletePrivateFiles,
     async () => endSession() && wipeAccountData(),
-    // What a sign-out keeps for the next time.
+    // This person's settings and the trust in this device: a sign-out leaves both for the next time.
     async () => {
       if (!id) return
       dropKeys(new RegExp(`^vm_.+:${id}$`))
