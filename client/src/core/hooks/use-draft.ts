@@ -32,10 +32,10 @@ export function useDraft(name: string, untilClosed = false) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: opened, and closed
   useEffect(() => {
     isKept.current = true
+    clearTimeout(away.get(key))
     if (!untilClosed) return
     // Hidden for a while, it comes back with what was typed.
     if (newest.current) store(newest.current)
-    clearTimeout(away.get(key))
     let isElsewhere = false
     const stop = listen("vm:elsewhere", () => {
       isElsewhere = true
