@@ -57,7 +57,8 @@ export function ScheduledStrip() {
       if (`\n${text}`.endsWith(`\n${words}`)) return
       composer.changeComposerText([text, words].filter(Boolean).join("\n"))
     }
-    // Once it is cancelled they are nowhere else, and the answer may be lost or come too late for this page.
+    // Once the message is cancelled its words are nowhere else, and the answer may be lost or come too late for this
+    // page.
     keepUnsent(chatId, unsent)
     await conversation.cancelScheduled(message.id).catch((error) => {
       if (isAnswered(error)) dropUnsent(chatId, unsent.key)

@@ -108,7 +108,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
       listen("vm:outbox-moves", ({ chat_id, client_id }) => chat_id === chat.id && sealed.markMoving(client_id)),
       listen("vm:outbox-refused", ({ chat_id, client_id, edits, error, code }) => {
         if (chat_id !== chat.id) return
-        // Its content is still what the server has.
+        // The new text was only shown: the message is opened again as the server has it.
         const edited = store.getState().messages.filter(({ id }) => id === edits) as ServerChatMessage[]
         history.applyServerMessages(edited.map(rowOf))
         sealed.markRefused(client_id, error, code === MESSAGE_GONE)

@@ -37,7 +37,8 @@ export async function deleteOnServer(id: number, deletion: Deletion): Promise<vo
     await request(String(id), deletion)
     forget()
   } catch (error) {
-    // A page that is being closed hears of a failure too, and isn't there any more by then.
+    // A page that is being closed hears of a failure too, and its deletion has to be gone on with. So what is asked for
+    // is forgotten only after a while, which such a page doesn't live to see.
     if (isAnswered(error as ApiError)) forget()
     else setTimeout(forget, CLOSED_MS)
     throw error

@@ -12,7 +12,7 @@ import type { OpenChat } from "./open-chat.ts"
 import { rerun } from "./rerun.ts"
 
 const FIRST_PAGE = 60
-/** One's own messages stand among the unread ones, too. */
+/** So many own messages may stand among the unread ones. */
 const OWN_AMONG_UNREAD = 10
 const HISTORY_PAGE = 200
 const HISTORY_TIMEOUT_MS = 10_000

@@ -16,12 +16,12 @@ export async function prepareFile(
   options: ReencodeOptions,
 ): Promise<{ blob: Blob; payload: MediaPayload }> {
   const media = await prepareMedia(file, options)
-  // What this browser can't open would go out as a file, and stay.
+  // A picture for one view that this browser can't open would go out as a file, and could be looked at for ever.
   if (old.once && media.kind === "file") throw new ApiError("Не удалось открыть картинку", { status: 415 })
   const { blob, mime, kind, name } = media
   await checkFileSize(path, blob.size)
   const video = kind === "video" ? await makeVideoThumb(file) : {}
-  // A look at it would be a second view.
+  // What may be seen once has no small picture: that would be a second look.
   const thumb = old.once ? undefined : kind === "image" ? ((await makeImageThumb(file)) ?? undefined) : video.thumb
   const payload: MediaPayload = {
     ...old,

@@ -9,7 +9,7 @@ import type { OpenChat } from "./open-chat.ts"
 
 const ownOf = (reactions: Reaction[] = []) => reactions.find(({ me }) => me)?.emoji ?? null
 
-/** With that one as the reader's own. */
+/** The reactions once the reader has chosen this emoji; null: once they have taken theirs back. */
 function withOwn(reactions: Reaction[] = [], emoji: string | null): Reaction[] {
   const others = reactions
     .map((reaction) => (reaction.me ? { ...reaction, count: reaction.count - 1, me: false } : reaction))
@@ -95,7 +95,7 @@ export function createMessageActions(chat: OpenChat) {
     hideMessage: (id: number) => takeOut(id, `/api/messages/${id}/hide`, "POST"),
     async pinMessage(message: Message, isPinned: boolean) {
       const path = `/api/chats/${chat.id}/pin`
-      // The chat list is kept on the device.
+      // The message as the server sent it, still sealed: the chat list lies on the device's disk.
       const row = rowOf(message)
       const place = Math.max(0, chat.record().pinned?.findIndex(({ id }) => id === row.id) ?? 0)
       const show = (isPinned: boolean) =>

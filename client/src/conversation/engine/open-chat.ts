@@ -30,11 +30,11 @@ export interface OpenChat {
   /** Every change of the list but the joining of a page. */
   change(edit: Edit): void
   add(row: Message): ServerChatMessage
-  /** With their files on this device. */
+  /** Takes messages out of the list, and their files from this device. */
   remove(ids: (number | string)[]): void
   /** Shows it no longer, for now. The returned function puts it back, unless it was deleted since. */
   takeOut(id: number): () => void
-  /** Their files stay. */
+  /** Takes messages out of the list; their files stay. */
   hide(ids: (number | string)[]): void
   isGone(message: Pick<Message, "id">): boolean
   /**

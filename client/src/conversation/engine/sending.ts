@@ -58,7 +58,7 @@ export function createSending(chat: OpenChat, { send, edit, retry, drop }: Seale
       w: media.w,
       h: media.h,
       duration_ms: media.duration_ms,
-      // A look at it would be a second view.
+      // What may be seen once has no small picture: that would be a second look.
       thumb: once ? undefined : (thumb ?? undefined),
       text: media.caption ?? "",
       ...(round && { round }),

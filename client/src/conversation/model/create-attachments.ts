@@ -96,7 +96,7 @@ export function createAttachments(screen: Around): Attachments {
   const { chat, flags, conversation, composer, toast, followBottom } = screen
   const store = memory(conversation.chatId)
   const { getState: get, setState: set } = store
-  // A price chosen for nothing ends with the screen.
+  // A price that was chosen while nothing was written or picked doesn't outlive the screen.
   if (!composer.getState().text.trim() && get().items.length === 0) composer.setState({ access: null })
 
   let makingPosters = false
@@ -126,7 +126,7 @@ export function createAttachments(screen: Around): Attachments {
       if (!told.has(error.message)) tellFailure(toast, error)
       told.add(error.message)
     }
-    // The others would not see what was written to a video that is refused.
+    // The words of an album go with a part that the service surely takes: with a refused video nobody would see them.
     const isTaken = ({ item: { kind, file } }: Part) => kind === "image" || file.size < SURELY_TAKEN
     const carrier = Math.max(0, parts.findIndex(isTaken))
     const isPlain = isBotOrChannel(chat())

@@ -14,7 +14,7 @@ import type { OpenScreen } from "./open-screen.ts"
 import { recordVoice, type VoiceRecording } from "./voice-recording.ts"
 
 const RECORD_HOLD_MS = 180
-/** A finger that sets off at once doesn't wait for it. */
+/** A finger that has moved so far begins the recording before that time is over. */
 const EARLY_START_PX = 16
 export const RECORD_LOCK_PX = 44
 const VOICE_NOTE_MIN_MS = 600

@@ -179,7 +179,7 @@ test("a jump ends with the message in the middle, and tells when there is none",
   await frames(10)
   expect(atBottom.current).toBe(true)
 
-  // The unread messages begin above what was loaded. It leads there those who are still where it led them before.
+  // The unread messages turn out to begin further up. Whoever hasn't scrolled since is led there.
   list.showFrom(row(1050))
   list.showFrom(row(1040), { isCorrected: true })
   await frames(10)

@@ -10,10 +10,10 @@ const SWIPE_BACK_MS = 200
 
 type Row = Pick<MessageRowProps, "msg" | "actions" | "selecting" | "textPick">
 
-/** There is one at a time, whatever the number of rows. */
+/** Ends the one press that is watched. Kept here, not in each of thousands of rows. */
 const noPress = () => {}
 let stopPress = noPress
-// It holds the bubble, and with it all of a chat that was closed since.
+// Let go with the press: it holds the bubble, and with that the whole chat, which may be closed by then.
 for (const end of ["pointerup", "pointercancel"]) {
   globalThis.addEventListener?.(end, () => {
     stopPress = noPress

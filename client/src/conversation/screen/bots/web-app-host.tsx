@@ -94,7 +94,7 @@ function OpenWebApp({ bot, url, startParam, title = bot.name, onClose }: Props) 
     if (!(await askConfirm(hasAccess ? END_ACCESS : ASK_ACCESS))) return
     if (hasAccess || !noTrace()) writeKey(accessKey, hasAccess ? null : "1")
     setHasAccess(!hasAccess)
-    // What the old page had set up.
+    // The page is loaded anew: the buttons that the old one had set up go.
     setReady(false)
     setMain(null)
     setCanGoBack(false)
