@@ -18,7 +18,8 @@ const Root = isCasinoSite ? CasinoApp : AppRoot
 applyAppearance(loadSettings())
 setConversationLoader(() => import("@/conversation/engine/for-core.ts"))
 void initNative()
-// What the development server gives changes with every file that is saved.
+// Only a built client is kept by a service worker: that of the development server changes with every file that is
+// saved.
 const keepsItself = import.meta.env.PROD && !isNative && !isDesktop && "serviceWorker" in navigator
 // The first screen doesn't wait for it.
 if (keepsItself) addEventListener("load", () => setTimeout(registerServiceWorker, 1000))

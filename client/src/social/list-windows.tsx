@@ -33,7 +33,7 @@ interface Props {
   /** Rises whenever a chat is opened. */
   chatsOpened: number
   onOpen: (chat: Chat) => void
-  /** For what stands here when they can't be loaded. */
+  /** Closes the error that stands here when this code can't be loaded. */
   onClose: () => void
 }
 

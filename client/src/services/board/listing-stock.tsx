@@ -65,7 +65,7 @@ export function ListingStock({ listingId, typed: { text, type, add: addTyped } }
   })
   const [remove, removing] = useAction(async (id: number) => {
     await api(`${path}/${id}`, { method: "DELETE" })
-    // Written down once more, it is meant to come back.
+    // Whoever writes the removed item down once more wants it back in stock: that must not pass for a repeated press.
     once = oneEffect()
     setData((old) => ({ secrets: old?.secrets.filter((item) => item.id !== id) ?? [] }))
   })

@@ -87,9 +87,10 @@ export function createLiveHost({ app, chatId, toast }: Around) {
         return toast("Этот браузер не умеет вести трансляцию. Используйте приложение для Android или Chrome.", "error")
       }
       setState({ phase: "starting" })
-      // One that died in the broadcast before, or that the person may have allowed since.
+      // A camera that died in the last broadcast is opened anew, and so is one that was refused: it may be allowed by
+      // now.
       if (isRefused || feed.getState().stream?.active === false) open(kind)
-      // It may still be asking the person.
+      // The browser may still be asking the person for it.
       await camera
       if (closed) return
       if (!feed.getState().stream) return setState({ phase: "setup" })

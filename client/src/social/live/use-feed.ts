@@ -18,7 +18,7 @@ export function useFeed(feed: ReturnType<typeof createCameraFeed>) {
     wasConnected.current = connected
   }, [connected, feed])
 
-  // Each time: the element may have come later than the stream.
+  // After every drawing: the video element may have come later than the stream.
   useEffect(() => {
     if (preview.current && preview.current.srcObject !== stream) preview.current.srcObject = stream
   })
