@@ -1,5 +1,5 @@
 import type { ChatReply } from "@contract/chat.ts"
-import type { Page } from "playwright/test"
+import type { Page, Route } from "playwright/test"
 import { test as base, connected, enter, expect, openTab } from "../../../../tests/harness/page.ts"
 import { newPerson } from "../../../../tests/harness/people.ts"
 import type { ServerChatMessage } from "../shared/message.ts"
@@ -435,7 +435,7 @@ test("a page of messages that comes while the history loads is all there, in ord
   await anna.evaluate(async () => {
     const { chat } = window.talk
     const [first, second] = chat.getState().messages
-    await chat.deleteMessage(Number(first!.id))
+    await Promise.all(chat.deleteMessages([Number(first!.id)]))
     await chat.editMessage(second!, "один")
   })
   await boris.evaluate(() => window.vm.store.start())
@@ -551,7 +551,7 @@ test("without a network the kept history is shown, and what came since joins it"
 test("what is deleted, edited or has expired is gone, also from this device", async ({ pair, restartOffline }) => {
   const { anna, boris, chatId } = await pair()
   const deleteLast = () =>
-    anna.evaluate(() => window.talk.chat.deleteMessage(Number(window.talk.chat.getState().messages.at(-1)!.id)))
+    anna.evaluate(() => Promise.all(window.talk.chat.deleteMessages([Number(window.talk.ids().at(-1))])))
   await say(anna, "пароль 1234")
   await shows(boris, ["начали", "пароль 1234"])
   // He has gone back to the list by then.
@@ -593,7 +593,7 @@ test("what is deleted can't be read in its answers either", async ({ pair, resta
   await expect.poll(() => quotes(anna)).toEqual(["", "", "пароль 1234"])
   // He has gone back to the list by then.
   await boris.evaluate(() => window.talk.chat.stop())
-  await anna.evaluate(() => window.talk.chat.deleteMessage(Number(window.talk.chat.getState().messages[1]!.id)))
+  await anna.evaluate(() => Promise.all(window.talk.chat.deleteMessages([Number(window.talk.ids()[1])])))
   await expect.poll(() => quotes(anna)).toEqual(["", ""])
   await restartOffline(boris, chatId, async () => {
     expect(await lines(boris)).toEqual(["начали", "записал"])
@@ -631,7 +631,7 @@ test("what somebody does shows before the service has answered, and is taken bac
       chat.editMessage(first!, "начнём"),
       chat.react(first!, "👍"),
       chat.react(first!, "❤️"),
-      chat.deleteMessage(second!.id),
+      ...chat.deleteMessages([second!.id]),
       chat.pinMessage(third!, true),
     ]
     window.deeds = Promise.allSettled(deeds).then((ends) => ends.filter(({ status }) => status === "rejected").length)
@@ -665,10 +665,37 @@ test("what somebody does shows before the service has answered, and is taken bac
   // The page is closed before the service hears of a deletion.
   await anna.route(/\/messages\/\d+$/, () => {}, { times: 1 })
   const asked = anna.waitForRequest(/\/messages\/\d+$/)
-  await anna.evaluate(() => void window.talk.chat.deleteMessage(Number(window.talk.ids().at(-1))))
+  await anna.evaluate(() => void window.talk.chat.deleteMessages([Number(window.talk.ids().at(-1))]))
   await asked
   await anna.reload()
   await shows(boris, ["начали", "раз"])
+})
+
+test("what is being deleted doesn't show again, holds up no other deletion and goes when the line is back", async ({
+  pair,
+}) => {
+  const { anna, boris, chatId } = await pair()
+  await say(anna, "раз", "не туда")
+  let refuse = () => {}
+  const refused = new Promise<void>((resolve) => {
+    refuse = resolve
+  })
+  const answers = [
+    (route: Route) => refused.then(() => route.fulfill({ status: 403, json: { error: "Нельзя" } })),
+    (route: Route) => route.abort(),
+  ]
+  await anna.route(/\/messages\/\d+$/, (route) => (answers.shift() ?? ((route) => route.continue()))(route))
+  const removeSecond = () =>
+    anna.evaluate(() => void window.talk.chat.deleteMessages([Number(window.talk.ids()[1])])[0]?.catch(() => {}))
+  await removeSecond()
+  await openChat(anna, chatId)
+  expect(await lines(anna)).toEqual(["начали", "не туда"])
+  await removeSecond()
+  const afterFlush = () => anna.evaluate(() => window.talk.flushOutbox()).then(() => lines(boris))
+  await expect.poll(afterFlush).toEqual(["начали", "раз"])
+  expect(await lines(anna)).toEqual(["начали"])
+  refuse()
+  await shows(anna, ["начали", "раз"])
 })
 
 test("what is posted to a channel waits as messages do and is published once, also by a service that keeps no send ids", async ({

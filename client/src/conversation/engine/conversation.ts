@@ -136,10 +136,10 @@ export interface ConversationActions {
   react(message: ChatMessage, emoji: string): Promise<void>
   vote(message: ChatMessage, options: number[]): Promise<void>
   closePoll(message: ChatMessage): Promise<void>
-  /** For everybody. */
-  deleteMessage(id: number): Promise<void>
+  /** For everybody. Each of them may fail by itself. */
+  deleteMessages(ids: number[]): Promise<void>[]
   /** For oneself. */
-  hideMessage(id: number): Promise<void>
+  hideMessages(ids: number[]): Promise<void>[]
   /** For everybody in the chat. */
   pinMessage(message: Message, isPinned: boolean): Promise<void>
   /** Drops what failed to go out. */

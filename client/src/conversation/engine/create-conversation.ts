@@ -113,6 +113,7 @@ export function createConversation(options: OpenChatOptions): Conversation {
         history.applyServerMessages(edited.map(rowOf))
         sealed.markRefused(client_id, error, code === MESSAGE_GONE)
       }),
+      listen("vm:not-deleted", (row) => void (row.chat_id === chat.id && chat.add(row))),
       onLook(marks.markSeen),
       cache.write,
     ]

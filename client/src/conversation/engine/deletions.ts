@@ -1,7 +1,9 @@
-import { runSerial } from "@/core/base/async.ts"
+import { runFew } from "@/core/base/async.ts"
 import { askBeforeLoss } from "@/core/base/unsent.ts"
-import { type ApiError, api } from "@/core/net/api.ts"
+import { ApiError, api } from "@/core/net/api.ts"
 import { isAnswered } from "@/core/net/one-effect.ts"
+import { getAccountId } from "@/core/net/session.ts"
+import { NO_CONNECTION } from "@/core/net/transport.ts"
 import { keptRequests } from "@/core/vault/kept-requests.ts"
 
 interface Deletion {
@@ -9,20 +11,37 @@ interface Deletion {
   method: string
 }
 
-/** By message. It is gone from the list: whoever closes the page over it believes that nobody sees it any more. */
+/**
+ * By message, until the service has answered. The message is gone from the list: whoever looks away, or closes the page,
+ * believes that nobody sees it any more.
+ */
 const wanted = keptRequests<Deletion>("deletions")
-const CLOSED_MS = 1000
+askBeforeLoss(() => Object.keys(wanted.read()).length > 0)
 const underway = new Set<string>()
-askBeforeLoss(() => underway.size > 0)
 
-/** Of a hundred at once a slow line would answer only the first ones in time. */
-const inTurn = runSerial()
+/** A page of messages from the service may still hold the message. */
+export const isBeingDeleted = wanted.has
 
-async function request(id: string, { path, method }: Deletion): Promise<void> {
+/**
+ * Of a hundred at once a slow line would answer only the first ones in time. Each press has a line of its own: what went
+ * to the wrong chat must not wait behind others.
+ */
+export const deletionLine = () => runFew(4)
+type Line = ReturnType<typeof deletionLine>
+
+async function request(id: string, { path, method }: Deletion, inLine: Line): Promise<void> {
+  const account = getAccountId()
   underway.add(id)
   try {
-    await inTurn(() => api(path, { method }))
+    await inLine(() => {
+      // Whoever has signed in since must not delete what the person before wanted to.
+      if (account !== getAccountId()) throw new ApiError(NO_CONNECTION)
+      return api(path, { method })
+    })
+    wanted.keep(id, null)
   } catch (error) {
+    if (!isAnswered(error as ApiError)) return
+    wanted.keep(id, null)
     // Another tab or an earlier try has deleted it.
     if ((error as ApiError).status !== 404) throw error
   } finally {
@@ -30,26 +49,15 @@ async function request(id: string, { path, method }: Deletion): Promise<void> {
   }
 }
 
-export async function deleteOnServer(id: number, deletion: Deletion): Promise<void> {
+/** Fails when the service refuses. Without an answer the deletion is tried again until there is one. */
+export function deleteOnServer(id: number, deletion: Deletion, inLine: Line): Promise<void> {
   wanted.keep(id, deletion)
-  const forget = () => wanted.keep(id, null)
-  try {
-    await request(String(id), deletion)
-    forget()
-  } catch (error) {
-    // A page that is being closed hears of a failure too, and its deletion has to be gone on with. So what is asked for
-    // is forgotten only after a while, which such a page doesn't live to see.
-    if (isAnswered(error as ApiError)) forget()
-    else setTimeout(forget, CLOSED_MS)
-    throw error
-  }
+  return request(String(id), deletion, inLine)
 }
 
-/** Goes on with what a page was closed over. */
+/** Goes on with deletions that got no answer, and with those that a closed page has left. */
 export async function finishDeletions(): Promise<void> {
-  for (const [id, deletion] of Object.entries(wanted.read())) {
-    if (underway.has(id)) continue
-    const error = await request(id, deletion).catch((error: ApiError) => error)
-    if (!error || isAnswered(error)) wanted.keep(id, null)
-  }
+  const inLine = deletionLine()
+  const left = Object.entries(wanted.read()).filter(([id]) => !underway.has(id))
+  await Promise.allSettled(left.map(([id, deletion]) => request(id, deletion, inLine)))
 }

@@ -1,9 +1,10 @@
 import type { Message, Reaction } from "@contract/message.ts"
+import { raise } from "@/core/base/window-events.ts"
 import { changeChat } from "@/core/chats/chat-list.ts"
 import { api } from "@/core/net/api.ts"
 import { dropUnsent, lastEdit } from "../shared/drafts.ts"
 import { type ChatMessage, rowOf } from "../shared/message.ts"
-import { deleteOnServer } from "./deletions.ts"
+import { deleteOnServer, deletionLine, isBeingDeleted } from "./deletions.ts"
 import { changeMessage } from "./message-list.ts"
 import type { OpenChat } from "./open-chat.ts"
 
@@ -52,15 +53,19 @@ export function createMessageActions(chat: OpenChat) {
   /** With the reader's last choice, by message, while the server is being told. */
   const shownReactions = new Map<ChatMessage["id"], Reaction[] | undefined>()
 
-  const takeOut = async (id: number, path: string, method: string) => {
-    const putBack = chat.takeOut(id)
-    try {
-      await deleteOnServer(id, { path, method })
-      chat.remove([id])
-    } catch (error) {
-      putBack()
-      throw error
-    }
+  const takeOut = (ids: number[], method: string, action = "") => {
+    const inLine = deletionLine()
+    return ids.map(async (id) => {
+      const message = chat.takeOut(id)
+      try {
+        await deleteOnServer(id, { path: `/api/messages/${id}${action}`, method }, inLine)
+        if (!isBeingDeleted(id)) chat.remove([id])
+      } catch (error) {
+        // The chat may have been closed and opened again since.
+        if (message) raise("vm:not-deleted", message)
+        throw error
+      }
+    })
   }
 
   return {
@@ -86,13 +91,15 @@ export function createMessageActions(chat: OpenChat) {
     },
     vote: (message: ChatMessage, options: number[]) => change(message, "poll", "vote", { options }),
     closePoll: (message: ChatMessage) => change(message, "poll", "poll/close"),
-    deleteMessage(id: number) {
-      // A new text of it that is still on its way will be refused, and would come back to the message field.
-      const edit = lastEdit(chat.id, id)
-      if (edit && !edit.begun) dropUnsent(chat.id, edit.key)
-      return takeOut(id, `/api/messages/${id}`, "DELETE")
+    deleteMessages(ids: number[]) {
+      for (const id of ids) {
+        // A new text of it that is still on its way will be refused, and would come back to the message field.
+        const edit = lastEdit(chat.id, id)
+        if (edit && !edit.begun) dropUnsent(chat.id, edit.key)
+      }
+      return takeOut(ids, "DELETE")
     },
-    hideMessage: (id: number) => takeOut(id, `/api/messages/${id}/hide`, "POST"),
+    hideMessages: (ids: number[]) => takeOut(ids, "POST", "/hide"),
     async pinMessage(message: Message, isPinned: boolean) {
       const path = `/api/chats/${chat.id}/pin`
       // The message as the server sent it, still sealed: the chat list lies on the device's disk.

@@ -9,8 +9,9 @@ import { chatRings } from "@/core/vault/key-store.ts"
 import { dropMedia } from "@/core/vault/media-vault.ts"
 import { isBotOrChannel } from "../shared/chat-rights.ts"
 import { mapMessage } from "../shared/decode.ts"
-import type { ChatMessage, ServerChatMessage } from "../shared/message.ts"
+import { type ChatMessage, hasServerId, type ServerChatMessage } from "../shared/message.ts"
 import type { ConversationState } from "./conversation.ts"
+import { isBeingDeleted } from "./deletions.ts"
 import { addMessage } from "./message-list.ts"
 
 type Edit = (list: ChatMessage[], hasMore: boolean) => ChatMessage[]
@@ -32,8 +33,8 @@ export interface OpenChat {
   add(row: Message): ServerChatMessage
   /** Takes messages out of the list, and their files from this device. */
   remove(ids: (number | string)[]): void
-  /** Shows it no longer, for now. The returned function puts it back, unless it was deleted since. */
-  takeOut(id: number): () => void
+  /** Takes a message out of the list while it is being deleted, and returns it: it may have to come back. */
+  takeOut(id: number): ServerChatMessage | undefined
   /** Takes messages out of the list; their files stay. */
   hide(ids: (number | string)[]): void
   isGone(message: Pick<Message, "id">): boolean
@@ -64,7 +65,6 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
   const notes = new Set<Edit[]>()
   /** Answers that were on their way would bring deleted messages back. */
   const gone = new Set<number | string>()
-  const takenOut = new Set<number>()
 
   const change = (edit: Edit) => {
     for (const note of notes) note.push(edit)
@@ -74,6 +74,8 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
   }
 
   const withoutGone = (list: ChatMessage[]) => (gone.size ? removeMessages(list, (id) => gone.has(id)) : list)
+
+  const without = (list: ChatMessage[], id: number) => list.filter((message) => message.id !== id)
 
   const hide = (ids: (number | string)[]) => {
     for (const id of ids) gone.add(id)
@@ -96,7 +98,10 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
     add(row) {
       const message = mapMessage(row, store.getState().chatKey) as ServerChatMessage
       // Deleted while its answer was on its way, it still takes the copy along.
-      change((list, hasMore) => withoutGone(addMessage(list, message, hasMore)))
+      change((list, hasMore) => {
+        const next = withoutGone(addMessage(list, message, hasMore))
+        return isBeingDeleted(row.id) ? without(next, row.id) : next
+      })
       return message
     },
     remove(ids) {
@@ -104,17 +109,13 @@ export function openChat({ app, chat, isAtBottom = () => true }: OpenChatOptions
       hide(ids)
     },
     takeOut(id) {
-      const message = store.getState().messages.find((message) => message.id === id) as ServerChatMessage | undefined
-      takenOut.add(id)
+      const { messages } = store.getState()
       // It may come back: answers go on quoting it.
-      change((list) => list.filter((message) => message.id !== id))
-      return () => {
-        takenOut.delete(id)
-        if (message) change((list, hasMore) => withoutGone(addMessage(list, message, hasMore)))
-      }
+      change((list) => without(list, id))
+      return messages.filter(hasServerId).find((message) => message.id === id)
     },
     hide,
-    isGone: ({ id }) => gone.has(id) || takenOut.has(id),
+    isGone: ({ id }) => gone.has(id) || isBeingDeleted(id),
     note() {
       const edits: Edit[] = []
       notes.add(edits)

@@ -84,21 +84,22 @@ test("a post that was refused goes out when it is sent again, though the service
 test("what waits for its turn doesn't go out under the next account", async () => {
   const next = await newPerson(getBase())
   const { post, open } = await openChannel()
-  const { sendText, editMessage } = open()
+  const { sendText, editMessage, deleteMessages } = open()
   let answer = () => {}
   mayAnswer = new Promise((resolve) => {
     answer = resolve
   })
   heard.length = 0
   const sends = [sendText("Первое"), sendText("Второе"), editMessage(post, "В шесть"), editMessage(post, "В семь")]
-  await vi.waitFor(() => expect(heard).toEqual(["→"]))
+  // What isn't there any more counts as deleted.
+  const deletions = deleteMessages([1, 2, 3, 4, 5].map((more) => post.id + 1000 + more))
+  const ends = Promise.allSettled([...sends, ...deletions])
+  await vi.waitFor(() => expect(heard).toEqual(Array(5).fill("→")))
   saveSession(next.tokens)
   answer()
-  const ends = (await Promise.allSettled(sends)).map(({ status }) => status)
-  expect([ends, heard]).toEqual([
-    ["fulfilled", "rejected", "rejected", "rejected"],
-    ["→", "←"],
-  ])
+  const isDone = (await ends).map(({ status }) => status === "fulfilled")
+  expect(isDone).toEqual([true, false, false, false, true, true, true, true, true])
+  expect(heard.filter((sound) => sound === "→")).toHaveLength(5)
 })
 
 test("a chat whose key this device holds is never written to in the clear, whatever the server calls it", async () => {

@@ -31,6 +31,21 @@ export function runSerial(): <T>(job: () => T | Promise<T>) => Promise<T> {
   }
 }
 
+/** A queue: so many jobs run side by side, and each of the others starts after one has ended. */
+export function runFew(atOnce: number): <T>(job: () => Promise<T>) => Promise<T> {
+  const waiting: (() => void)[] = []
+  let unfinished = 0
+  return async (job) => {
+    if (unfinished++ >= atOnce) await new Promise<void>((begin) => waiting.push(begin))
+    try {
+      return await job()
+    } finally {
+      unfinished--
+      waiting.shift()?.()
+    }
+  }
+}
+
 /** `const isLatest = begin()`: after an await it tells whether a newer run has begun or `begin.stop()` was called. */
 export function latest(): (() => () => boolean) & { stop: () => void } {
   let run = 0

@@ -28,6 +28,8 @@ export interface WindowEvents {
   /** Bytes of its file have gone out, perhaps after tries that failed. */
   "vm:outbox-moves": { chat_id: number; client_id: string }
   "vm:outbox-refused": { chat_id: number; client_id: string; edits?: number; error: string; code?: string }
+  /** The message was taken out of its chat already, and has to come back. */
+  "vm:not-deleted": Message
   /** Files of a backup are on this device again. */
   "vm:media-restored": undefined
   /** The person goes to another screen, or is led there: forms that it takes the place of keep what was typed. */

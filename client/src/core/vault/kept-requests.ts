@@ -10,6 +10,7 @@ export function keptRequests<T>(name: string) {
   /** The version before keeps them all in one place. A tab that still runs it looks for them there. */
   const readOld = () => JSON.parse(readDraft(placeOf()) || "{}") as Record<string, T>
   return {
+    has: (asked: string | number) => Boolean(readDraft(`${placeOf()}_${asked}`)) || asked in readOld(),
     read(): Record<string, T> {
       const start = `${placeOf()}_`
       const kept = findDrafts(start).map((key) => [key.slice(start.length), JSON.parse(readDraft(key)!) as T])

@@ -49,6 +49,6 @@ export async function remove(screen: OpenScreen, message: ChatMessage, forAll: b
     danger: true,
   })
   if (!isSure) return
-  const parts = (message.albumItems ?? [message]).filter(hasServerId)
-  await Promise.all(parts.map(({ id }) => (forAll ? conversation.deleteMessage : conversation.hideMessage)(id)))
+  const ids = (message.albumItems ?? [message]).filter(hasServerId).map(({ id }) => id)
+  await Promise.all(forAll ? conversation.deleteMessages(ids) : conversation.hideMessages(ids))
 }

@@ -19,11 +19,11 @@ export function DeleteSheet({ messages, onClose }: Props) {
   const leads = (isGroup || isChannel) && hasAdminRight(chat(), "delete")
   const canForAll = leads || messages.every((message) => message.sender_id === myId)
 
-  const run = (remove: (id: number) => Promise<void>) => async () => {
+  const run = (remove: (ids: number[]) => Promise<void>[]) => async () => {
     onClose()
     endSelection(tools)
     const parts = messages.flatMap(partsOf).filter(hasServerId)
-    const ends = await Promise.allSettled(parts.map(({ id }) => remove(id)))
+    const ends = await Promise.allSettled(remove(parts.map(({ id }) => id)))
     const failed = ends.filter(({ status }) => status === "rejected").length
     if (failed > 0) toast(`Не удалось удалить: ${failed}`, "error")
   }
@@ -36,7 +36,7 @@ export function DeleteSheet({ messages, onClose }: Props) {
             danger
             title={isSaved ? "Удалить" : "Удалить у всех"}
             sub={isSaved ? "Сообщения пропадут из Сейфа" : "Сообщения пропадут у всех участников"}
-            onClick={run(conversation.deleteMessage)}
+            onClick={run(conversation.deleteMessages)}
           />
         )}
         {!isChannel && !isSaved && (
@@ -44,7 +44,7 @@ export function DeleteSheet({ messages, onClose }: Props) {
             icon="eyeOff"
             title="Удалить у меня"
             sub="Остальные участники по-прежнему их видят"
-            onClick={run(conversation.hideMessage)}
+            onClick={run(conversation.hideMessages)}
           />
         )}
       </div>
