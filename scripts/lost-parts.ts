@@ -11,7 +11,7 @@ export function lostParts(): Plugin {
     config: () => ({
       build: {
         modulePreload: {
-          // Of a single file the list would be empty.
+          // For a chunk that is one file alone Vite's list is empty, and that file would not be asked for again.
           resolveDependencies: (file, files, { hostType }) => (hostType === "js" && !files.length ? [file] : files),
         },
       },

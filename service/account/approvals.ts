@@ -59,7 +59,7 @@ const requestOf = ({ accounts }: Service, { id, login, device, at, trust }: Wait
   trust,
 })
 
-/** Also when what was asked has changed. */
+/** Asks whoever decides, and once more when the waiting device has changed its wish to be trusted. */
 const ask = (app: Service, waiting: Waiting) =>
   app.sockets.sendTo(decidersOf(app, waiting.login), "login:pending", () => requestOf(app, waiting))
 const tellDecided = (app: Service, { id, login }: Waiting) =>

@@ -152,7 +152,10 @@ export function createHttp(state: State, accounts: Accounts, clock: Clock): Http
     return [user?.id ?? "", auth_key, secret, refresh_token, method, path, key].join(" ")
   }
 
-  /** Proofs don't count: a new try brings new ones. Of forms and raw bytes nothing is compared. */
+  /**
+   * What a request asks for, as a hash. A captcha's proof is left out: a new try brings a new one. Of forms and raw
+   * bytes nothing is compared.
+   */
   const askedIn = ({ body }: OpenCall, secret: string[]): string => {
     const isLeftOut = (name: string) => PROOFS.includes(name) || secret.includes(name)
     const asked = Object.entries(body).filter(([name]) => !isLeftOut(name))

@@ -82,7 +82,7 @@ function playOwn(app: Service, userId: number, gameId: string, stake: number): H
   return { ...held, jackpot }
 }
 
-/** The stake is paid now, what it wins when the reels stand still. `turn`: the how-many-eth of its session. */
+/** The stake is paid now, what it wins when the reels stand still. `turn`: the round's place in its session. */
 export function playRound(
   app: Service,
   place: Pick<RoundRecord, "user_id" | "session_id" | "game_id" | "bonus_id">,

@@ -40,7 +40,7 @@ export function subscribers(app: Service) {
   })
 
   http.post("/api/channels/:id{[0-9]+}/leave", (call) => {
-    // A banned one, too.
+    // `enterChat` lets people into a banned channel as well: they may leave it.
     const { chat, me } = enterChannel(app, call, enterChat)
     if (me.role === "owner") throw badInput("Владелец может только удалить канал")
     removeFromChat(app, chat, me)

@@ -1,5 +1,5 @@
 import { vi } from "vitest"
 
-// By itself it gives up after a second, which a busy machine needs for less.
+// Vitest's own `waitFor` gives up after a second: a busy machine needs longer for the smallest things.
 const { waitFor } = vi
 vi.waitFor = (look, options) => waitFor(look, typeof options === "number" ? options : { timeout: 30_000, ...options })
