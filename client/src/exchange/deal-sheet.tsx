@@ -107,7 +107,7 @@ export function DealSheet({ id, onClose, onChanged, embedded, asScreen, backLabe
   }, [isLoaded])
   const title = `Сделка #${data?.order.id ?? id}`
   const content = data ? (
-    <Deal {...data} onReply={(reply) => void take(reply, reply)} onMessage={addMessage} onChanged={onChanged} />
+    <Deal {...data} onReply={(reply) => take(reply, reply)} onMessage={addMessage} onChanged={onChanged} />
   ) : (
     <Waiting error={error} onRetry={reload} />
   )
@@ -135,7 +135,7 @@ export function DealSheet({ id, onClose, onChanged, embedded, asScreen, backLabe
 }
 
 interface DealProps extends OrderReply {
-  onReply: (reply: OrderReply) => void
+  onReply: (reply: OrderReply) => Promise<void>
   onMessage: (message: P2PMessage) => void
   onChanged?: () => void
 }
@@ -154,7 +154,7 @@ function Deal({ order, role, messages, onReply, onMessage, onChanged }: DealProp
       (reply) => {
         // Closed and opened again meanwhile, the deal would tell it twice.
         if (!isMounted()) return
-        onReply(reply)
+        void onReply(reply)
         if (reply.order.status === "paid") toast("Продавец получил уведомление", "success")
         onChanged?.()
       },

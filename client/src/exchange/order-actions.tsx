@@ -118,7 +118,7 @@ const inviteStep = ({ status }: P2POrder): Step => ({
 
 interface Options {
   id: number
-  onReply: (reply: OrderReply) => void
+  onReply: (reply: OrderReply) => Promise<void>
   onChanged?: () => void
 }
 
@@ -135,16 +135,17 @@ export function useOrderActions({ id, onReply, onChanged }: Options) {
     setLast(action)
     const path = `/api/p2p/orders/${id}/${action}`
     const request = (idemKey: string) => api<OrderReply>(path, { method: "POST", body, idemKey })
-    onReply(await once([action, body], request))
+    const reply = await once([action, body], request)
     toast(done, "success")
     onChanged?.()
+    await onReply(reply)
   })
 
   /** The answer may have been lost after it took effect. */
   const isStillAllowed = async (action: OrderAction) => {
     try {
       const reply = await api<OrderReply>(`/api/p2p/orders/${id}`)
-      onReply(reply)
+      await onReply(reply)
       return reply.order.can[action] === true
     } catch {
       return true

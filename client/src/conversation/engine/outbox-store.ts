@@ -16,9 +16,9 @@ export interface OutboxItem {
   at: number
   /** Id of the message whose new text it is. */
   edits?: number
-  /** "form" carries a file. */
-  kind: "json" | "form"
-  /** "json": everything that is posted. */
+  /** "form" carries a file. "edit" is a new text: an older version in another tab would post it as a message of its own. */
+  kind: "json" | "edit" | "form"
+  /** Without a file: everything that is posted. */
   body?: Record<string, unknown>
   /** "form": the text fields. */
   fields?: Record<string, string>
@@ -152,12 +152,12 @@ globalThis.addEventListener?.("storage", ({ key, newValue }) => {
 /** No other text of its chat waits, as far as this page knows: it can go out without a look at the list. */
 export function isOnlyText({ kind, chat_id, client_id }: OutboxItem): boolean {
   const isOther = ([id, chatId]: [string, number]) => chatId === chat_id && id !== client_id
-  return kind === "json" && quiet.has(chat_id) && ![...texts].some(isOther)
+  return kind !== "form" && quiet.has(chat_id) && ![...texts].some(isOther)
 }
 
 function noteTexts(chatId: number, list: OutboxItem[]): void {
   const waiting = new Set(
-    list.filter(({ kind, refused }) => kind === "json" && !refused).map(({ client_id }) => client_id),
+    list.filter(({ kind, refused }) => kind !== "form" && !refused).map(({ client_id }) => client_id),
   )
   // Another tab may have sent them.
   for (const [id, chat] of texts) if (chat === chatId && !waiting.has(id) && !puts.has(id)) texts.delete(id)
@@ -213,8 +213,8 @@ export const outboxFile = async ({ client_id, file }: OutboxItem): Promise<Blob 
  */
 export function outboxPut({ plain, ...item }: OutboxItem): Promise<void> {
   const { client_id, chat_id, kind } = item
-  if (kind === "json") texts.set(client_id, chat_id)
-  if (kind === "json" && !noTrace()) writeKey(pressKey(client_id), JSON.stringify(item))
+  if (kind !== "form") texts.set(client_id, chat_id)
+  if (kind !== "form" && !noTrace()) writeKey(pressKey(client_id), JSON.stringify(item))
   const store = async () => {
     await inPlace()
     const isStored = !noTrace() && (await write(item))

@@ -104,7 +104,7 @@ async function post(item: OutboxItem, signal: AbortSignal, report?: SendControl[
     isSealed
       ? tryOnce(options)
       : orAnew(tryOnce({ ...options, idemKey: item.idem_key ?? client_id }), () => tryOnce(options))
-  if (item.kind === "json") return send({ body: { ...item.body, retry: true } })
+  if (item.kind !== "form") return send({ body: { ...item.body, retry: true } })
   const file = await (isSealed ? outboxFile(item) : openItem(item))
   if (!file) throw fileLost()
   // Of an upload in slices nobody would know the name and the type.
@@ -123,7 +123,7 @@ const keyOf = ({ chat_id: id }: OutboxItem) => localChatKey({ id, type: "direct"
 
 /** The plain file of an item that has one. */
 export async function openItem(item: OutboxItem): Promise<Blob | undefined> {
-  if (item.plain || item.kind === "json") return item.plain
+  if (item.plain || item.kind !== "form") return item.plain
   const file = await outboxFile(item)
   if (item.payload) return file?.slice(0, undefined, (item.payload as MediaPayload).mime)
   const key = await keyOf(item)
@@ -292,21 +292,26 @@ async function afterOtherTabs<T>(name: string, job: () => Promise<T>): Promise<T
     .catch((error) => (begun ? Promise.reject(error) : job())) as Promise<T>
 }
 
+/** Words and files of a chat go out side by side. */
+type Line = "words" | "files"
+const lineOf = ({ kind }: Pick<OutboxItem, "kind">): Line => (kind === "form" ? "files" : "words")
+
 const lines = new Map<string, ReturnType<typeof runSerial>>()
 
 /** Jobs of one line run one after another in this tab. `job` gets the line's name, for the other tabs. */
-function inLine<T>(chatId: number, kind: OutboxItem["kind"], job: (name: string) => Promise<T>): Promise<T> {
-  const name = `vm-line:${chatId}:${kind}`
+function inLine<T>(chatId: number, of: Line, job: (name: string) => Promise<T>): Promise<T> {
+  // An older version in another tab knows it by that name.
+  const name = `vm-line:${chatId}:${of === "files" ? "form" : "json"}`
   const line = lines.get(name) ?? runSerial()
   lines.set(name, line)
   return line(() => job(name))
 }
 
 /** Sends what waits in a line, up to that time. Fails when nothing that was written later may go out now. */
-async function sendWaiting(chatId: number, kind: OutboxItem["kind"], before?: number) {
+async function sendWaiting(chatId: number, line: Line, before?: number) {
   const list = await outboxList(chatId)
   for (const item of list) {
-    if (item.kind !== kind || (before && item.at >= before) || item.refused || !isMine(item)) continue
+    if (lineOf(item) !== line || (before && item.at >= before) || item.refused || !isMine(item)) continue
     // Tried again after the newer text of its message, the older one would take its place.
     if (item.edits && list.some((other) => other.edits === item.edits && other.at > item.at && isMine(other))) {
       await callOff(item)
@@ -319,7 +324,7 @@ async function sendWaiting(chatId: number, kind: OutboxItem["kind"], before?: nu
     }
     try {
       // Whoever was pressed for sends all before it, also what has failed in this moment and is still claimed.
-      const isDone = await (kind === "form" && !before ? withClaim(item.client_id, send) : send())
+      const isDone = await (line === "files" && !before ? withClaim(item.client_id, send) : send())
       // Somebody has just pressed for this one: what was written after it must not be faster.
       if (!isDone) return
     } catch (error) {
@@ -334,38 +339,39 @@ export async function sendItem(item: OutboxItem, control: SendControl = {}): Pro
   // Taken back while it is in line, it doesn't go out either.
   const end = canBeStopped(item.client_id, stop)
   const sendThis = () => deliver(item, { ...control, stop })
+  const line = lineOf(item)
   const sendAll = async () => {
-    await sendWaiting(item.chat_id, item.kind, item.at)
+    await sendWaiting(item.chat_id, line, item.at)
     return sendThis()
   }
-  return inLine(item.chat_id, item.kind, (name) => {
+  return inLine(item.chat_id, line, (name) => {
     if (isOnlyText(item)) return sendThis()
     // Of a file nobody can tell how long it takes.
-    return item.kind === "json" ? afterOtherTabs(name, sendAll) : withLock(name, sendAll)
+    return line === "words" ? afterOtherTabs(name, sendAll) : withLock(name, sendAll)
   }).finally(end)
 }
 
-const running = new Set<OutboxItem["kind"]>()
+const running = new Set<Line>()
 
-async function flush(kind: OutboxItem["kind"]): Promise<void> {
-  if (running.has(kind)) return
-  running.add(kind)
+async function flush(line: Line): Promise<void> {
+  if (running.has(line)) return
+  running.add(line)
   try {
     for (const chatId of await outboxChats()) {
-      const send = () => sendWaiting(chatId, kind)
+      const send = () => sendWaiting(chatId, line)
       // Where another tab sends files, it goes on with the rest of them.
-      const job = (name: string) => (kind === "json" ? afterOtherTabs(name, send) : ifFree(name, send))
-      const error = await inLine(chatId, kind, job).catch((error: ApiError) => error)
+      const job = (name: string) => (line === "words" ? afterOtherTabs(name, send) : ifFree(name, send))
+      const error = await inLine(chatId, line, job).catch((error: ApiError) => error)
       // Nobody was reached.
       if (error && !error.status) return
     }
   } finally {
-    running.delete(kind)
+    running.delete(line)
   }
 }
 
 /** Sends and deletes what waits on this device. */
 export async function flushOutbox(): Promise<void> {
   forgetExpiredEdits()
-  await Promise.all([flush("json"), flush("form"), deleteUnwanted(true), finishDeletions()])
+  await Promise.all([flush("words"), flush("files"), deleteUnwanted(true), finishDeletions()])
 }

@@ -11,8 +11,11 @@ export function RemindSheet({ message }: { message: ServerChatMessage }) {
   const once = useOneEffect()
   const close = () => tools.setState({ reminding: null })
   const remind = async (date: Date) => {
-    const body = { chat_id: chatId, message_id: message.id, at: toServiceTime(date) }
-    await once(body, (idemKey) => api("/api/reminders", { method: "POST", body, idemKey }))
+    await once(
+      [message.id, date],
+      (idemKey, body) => api("/api/reminders", { method: "POST", body, idemKey }),
+      async () => ({ chat_id: chatId, message_id: message.id, at: toServiceTime(date) }),
+    )
     toast(`Напомню ${sendTimeLabel(date)}`, "success")
     close()
   }
