@@ -105,10 +105,10 @@ test("two find each other and talk; a third pays to write first, only once, and 
   await boris.keyboard.press("Enter")
   await button(anna, "Чат").last().click()
   await expect(anna.getByText("Привет! Какие горы любите?").last()).toBeVisible()
-  // Changes that were left unsaved don't go out with the next ones.
+  // The way to a chat and back costs nothing of it either.
   await openDating(anna)
   await openTab(anna, "Анкета")
-  await expect(about).toHaveValue("Люблю горы")
+  await expect(about).toHaveValue("Люблю горы и море")
 
   // The words outlive a closed sheet and the way to the top-up; a lost answer costs nothing twice.
   await lookFor(vera, "Борис", "Анна")
