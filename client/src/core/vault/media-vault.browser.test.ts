@@ -202,9 +202,11 @@ test("a download that breaks off goes on where it did, from any mirror", async (
     const answer = await fetch(url, init)
     if (!String(url).endsWith(message.file_url!)) return answer
     asked.push(new Headers(init?.headers).get("Range"))
-    if (asked.length > 4) return answer
-    // Of the third try nothing comes: it ends there until somebody asks again. The fourth breaks off behind the last byte.
-    const sizes: Record<number, number> = { 3: 0, 4: Number.POSITIVE_INFINITY }
+    if (asked.length > 5) return answer
+    // Of the third try nothing comes, but meanwhile the connection is back. Of the fourth nothing comes either: it ends there
+    // until somebody asks again. The fifth breaks off behind the last byte.
+    if (asked.length === 3) page.dispatchEvent(new CustomEvent("vm:socket-connect"))
+    const sizes: Record<number, number> = { 3: 0, 4: 0, 5: Number.POSITIVE_INFINITY }
     const part = new Uint8Array(await answer.arrayBuffer()).slice(0, sizes[asked.length] ?? 1000)
     const parts = part.length > 0 ? [part] : []
     const pull = (stream: ReadableStreamDefaultController) => {
@@ -217,7 +219,7 @@ test("a download that breaks off goes on where it did, from any mirror", async (
   await expect(tab.loadMessageMedia(message, key, {})).rejects.toThrow("Нет соединения с сервером")
   expect((await (await tab.loadMessageMedia(message, key, {})).text()) === text).toBe(true)
   const size = Number((await fetch(base + message.file_url, { method: "HEAD" })).headers.get("Content-Length"))
-  expect(asked).toEqual([null, "bytes=1000-", "bytes=2000-", "bytes=2000-", `bytes=${size}-`])
+  expect(asked).toEqual([null, "bytes=1000-", "bytes=2000-", "bytes=2000-", "bytes=2000-", `bytes=${size}-`])
 })
 
 test("a file that can't be stored is shown but not confirmed to the server", async () => {

@@ -5,8 +5,9 @@ import { parseServerTime } from "../base/dates.ts"
 import { objectUrl } from "../base/object-url.ts"
 import { forgetsSites, isFirefox } from "../base/platform.ts"
 import { readKey, writeKey } from "../base/storage.ts"
+import { listen } from "../base/window-events.ts"
 import { onAccountWipe } from "../base/wipe.ts"
-import { api } from "../net/api.ts"
+import { ApiError, api } from "../net/api.ts"
 import { mediaUrl, reprobeBases } from "../net/mirrors.ts"
 import { certainNow } from "../net/session.ts"
 import { NO_ANSWER, NO_CONNECTION, partsOf } from "../net/transport.ts"
@@ -313,7 +314,7 @@ async function ask(url: string, from: number): Promise<Response> {
     return await withTimeout(fetch(url, { signal: stop.signal, headers }), NO_BYTE_MS)
   } catch (error) {
     stop.abort()
-    throw new Error((error as Error).message === "timeout" ? NO_ANSWER : NO_CONNECTION)
+    throw new ApiError((error as Error).message === "timeout" ? NO_ANSWER : NO_CONNECTION)
   }
 }
 
@@ -325,6 +326,10 @@ async function download(path: string): Promise<Blob> {
   for (;;) {
     const before = begun.get(path)
     const parts: BlobPart[] = []
+    let isLineBack = false
+    const off = listen("vm:socket-connect", () => {
+      isLineBack = true
+    })
     try {
       const response = await ask(mediaUrl(path)!, before?.size ?? 0)
       // It broke off behind its last byte.
@@ -339,9 +344,12 @@ async function download(path: string): Promise<Blob> {
       return new Blob(parts)
     } catch (error) {
       const now = new Blob(parts)
-      if (now.size <= (before?.size ?? 0)) throw error
-      begun.set(path, now)
+      if (now.size > (before?.size ?? 0)) begun.set(path, now)
+      // A request from before a silence still hangs when the line is back, and fails long after it.
+      else if (!isLineBack) throw error
       await reprobeBases()
+    } finally {
+      off()
     }
   }
 }

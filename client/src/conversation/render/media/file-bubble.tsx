@@ -1,9 +1,11 @@
-import type { ReactNode } from "react"
+import { type ReactNode, useState } from "react"
 import { formatSize } from "@/core/base/format.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { shortFileName } from "@/core/media/file-name.ts"
 import { saveFile } from "@/core/media/save-file.ts"
+import { ApiError } from "@/core/net/api.ts"
 import { Icon, Spinner, useToast } from "@/core/ui/kit.ts"
+import { useRetry } from "@/core/ui/use-retry.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
 import { messageFile } from "../../model/message-file.ts"
 import type { MediaMessage } from "../../shared/message.ts"
@@ -20,10 +22,18 @@ interface Props {
 export function FileBubble({ msg, chatKey, end }: Props) {
   const { payload, meta, localBlob } = msg
   const toast = useToast()
+  const [isCutOff, setCutOff] = useState(false)
   const [save, busy] = useAction(async () => {
-    const place = await saveFile(await messageFile(msg, chatKey), payload.name)
-    if (place) toast(place, "success")
+    setCutOff(false)
+    try {
+      const place = await saveFile(await messageFile(msg, chatKey), payload.name)
+      if (place) toast(place, "success")
+    } catch (error) {
+      setCutOff(error instanceof ApiError && !error.status)
+      throw error
+    }
   })
+  useRetry(isCutOff, save)
   return (
     <button type="button" className={css.file} aria-busy={busy} onClick={() => void save()}>
       <span className={css.mark}>{busy ? <Spinner size={22} /> : <Icon name="file" size={22} />}</span>
