@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { type CoreTab, openTab } from "../../../../tests/harness/tab.ts"
 import { base64, newKey, newKeyPair } from "../base/crypto.ts"
 
@@ -207,6 +207,29 @@ test("signing out clears the account but its media", async () => {
   ])
   expect([await tab.idb.keys("media"), left()]).toEqual([[7], ["vm_install"]])
   expect([tab.heldIdentity(), await tab.localChatKey({ id: 7, type: "direct", name: "" })]).toEqual([null, null])
+})
+
+test("a tab that is left in the middle of a change keeps nobody out, and makes it when it comes back", async () => {
+  const [left, next] = [await newTab(), await newTab()]
+  const turn = (type: string) => {
+    const event = new PageTransitionEvent(type, { persisted: true })
+    left.frame.contentWindow!.dispatchEvent(event)
+  }
+  let isLeft = false
+  const runs = vi.fn()
+  const change = left.transact(["kv"], async (kv) => {
+    runs()
+    while (!isLeft) await kv.get("step")
+    await kv.put((await kv.get("step")) + 1, "step")
+  })
+  await expect.poll(() => runs).toHaveBeenCalled()
+  const begun = next.idb.set("kv", "step", 1)
+  turn("pagehide")
+  isLeft = true
+  await begun
+  turn("pageshow")
+  await change
+  expect(await next.idb.get("kv", "step")).toBe(2)
 })
 
 test("deleting everything also frees what another open tab holds", async () => {

@@ -16,11 +16,39 @@ let gone = false
 /** This tab's data was deleted. The database stays closed until the page loads again: late writes would bring it back. */
 export const isLocalDbGone = () => gone
 
+interface Transaction {
+  done: Promise<void>
+  abort(): void
+}
+const running = new Set<Transaction>()
+function follow(tx: Transaction): void {
+  running.add(tx)
+  const end = () => running.delete(tx)
+  tx.done.then(end, end)
+}
+
+/** Settled, unless this page was left and may come back. */
+let here = Promise.resolve()
+
+// Safari keeps such a page as it stands. A transaction of it that never ends would keep the database from every other page.
+globalThis.addEventListener?.("pagehide", ({ persisted }) => {
+  if (!persisted) return
+  here = new Promise((back) => addEventListener("pageshow", () => back(), { once: true }))
+  for (const tx of running) {
+    try {
+      tx.abort()
+    } catch {
+      // It is as good as done.
+    }
+  }
+})
+
 function open(): Promise<IDBPDatabase> {
   if (gone) return Promise.reject(new Error("The local data was deleted"))
   opened ??= new Promise<IDBPDatabase>((resolve, reject) => {
     openDB(NAME, 1, {
-      upgrade(db) {
+      upgrade(db, _old, _new, tx) {
+        follow(tx)
         for (const store of STORES) if (!db.objectStoreNames.contains(store)) db.createObjectStore(store)
       },
       blocked: () => reject(new Error("База данных заблокирована другой вкладкой")),
@@ -54,25 +82,40 @@ async function begin(stores: StoreName[], mode: "readonly" | "readwrite") {
   }
 }
 
-/** All or nothing. The job may await the stores only: any other wait ends the transaction. */
-export async function transact<T>(
-  stores: StoreName[],
-  job: (...stores: Store[]) => Promise<T>,
-  mode: "readonly" | "readwrite" = "readwrite",
-): Promise<T> {
+type Job<T> = (...stores: Store[]) => Promise<T>
+
+async function run<T>(stores: StoreName[], job: Job<T>, mode: "readonly" | "readwrite"): Promise<T> {
   const tx = await begin(stores, mode)
+  follow(tx)
   try {
     const result = await job(...stores.map((name) => tx.objectStore(name) as Store))
     // What was read is here; only of a write does the end tell anything.
-    if (mode === "readonly") tx.done.catch(() => {})
-    else await tx.done
+    if (mode === "readwrite") await tx.done
     return result
   } catch (error) {
-    tx.done.catch(() => {})
     try {
       tx.abort()
     } catch {}
     throw error
+  }
+}
+
+/**
+ * All or nothing. The job may await the stores only: any other wait ends the transaction. Cut short because the page was
+ * left, it runs once more when the page comes back.
+ */
+export async function transact<T>(
+  stores: StoreName[],
+  job: Job<T>,
+  mode: "readonly" | "readwrite" = "readwrite",
+): Promise<T> {
+  const visit = here
+  await visit
+  try {
+    return await run(stores, job, mode)
+  } catch (error) {
+    if (visit === here) throw error
+    return transact(stores, job, mode)
   }
 }
 
