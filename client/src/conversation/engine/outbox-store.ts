@@ -3,7 +3,7 @@ import { askBeforeLoss, holdsUnsent } from "@/core/base/unsent.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { getAccountId, getCachedUser } from "@/core/net/session.ts"
 import { idb, type Store, transact } from "@/core/vault/local-db.ts"
-import { noTrace } from "@/core/vault/lock-config.ts"
+import { noTrace, onNoTrace } from "@/core/vault/lock-config.ts"
 import type { MessagePayload } from "../shared/message.ts"
 
 /** A message that waits until the server has taken it. */
@@ -124,17 +124,18 @@ async function move(): Promise<void> {
   }
 }
 
-let lastMode: boolean | undefined
-let moved: Promise<void> = Promise.resolve()
+const tryMove = () => move().catch((error) => console.warn("[outbox]", error))
+let moved: Promise<void> | undefined
 
-/** No-trace mode may have been switched since the last look, here or by the server. */
+/** Once what waits lies where the mode wants it. */
 function inPlace(): Promise<void> {
-  if (lastMode !== noTrace()) {
-    lastMode = noTrace()
-    moved = moved.then(move).catch((error) => console.warn("[outbox]", error))
-  }
+  moved ??= tryMove()
   return moved
 }
+// At once: a closed page would take along what only its memory holds.
+onNoTrace(() => {
+  moved = inPlace().then(tryMove)
+})
 
 /** Texts that this page has written and the service hasn't taken yet: their chats, by send id. */
 const texts = new Map<string, number>()

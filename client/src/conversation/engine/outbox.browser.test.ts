@@ -118,8 +118,10 @@ test("when no-trace mode is switched, unsent messages move with it", async () =>
   expect(await (await outboxFile(item))?.text()).toBe("запечатано")
 
   await saveLockConfig({ noTrace: false })
-  expect(await outboxList(5)).toHaveLength(2)
+  // Without a look at them: the page may be closed next.
+  await expect.poll(asks).toBe(false)
   expect(await onDisk()).toEqual(["outbox:5", "outbox:file:a"])
+  expect(await outboxList(5)).toHaveLength(2)
   await saveLockConfig({ noTrace: true })
   await outboxList(5)
   await wipeAccountData()
