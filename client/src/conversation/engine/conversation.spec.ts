@@ -301,20 +301,23 @@ test("files that another tab is sending aren't overtaken", async ({ withoutServi
   await shows(boris, ["начали", ...[...names, "4.zip"].map((name) => `📎 ${name}`)])
 })
 
-test("a file that is sent again isn't overtaken by one that was picked just before", async ({ pair }) => {
+test("a file that is sent again overtakes no words, and isn't overtaken by one that was picked just before", async ({
+  pair,
+}) => {
   const { anna, boris } = await pair()
   let tries = 0
   await anna.route("**/messages", (route) =>
-    ++tries === 1 ? route.fulfill({ status: 503, json: { error: "Перегрузка" } }) : route.fallback(),
+    ++tries <= 2 ? route.fulfill({ status: 503, json: { error: "Перегрузка" } }) : route.fallback(),
   )
   await anna.evaluate(async () => {
     const { chat, makeFile } = window.talk
+    await chat.sendText("вот").catch(() => {})
     await chat.sendFile(makeFile("1.zip", 1)).catch(() => {})
     const failed = chat.getState().messages.at(-1)!
     chat.sendFile(makeFile("2.zip", 1)).catch(() => {})
     await chat.retryMessage(failed)
   })
-  await shows(boris, ["начали", "📎 1.zip", "📎 2.zip"])
+  await shows(boris, ["начали", "вот", "📎 1.zip", "📎 2.zip"])
 })
 
 test("words keep their order when the clock is set back and the page restarts between them", async ({

@@ -31,7 +31,7 @@ import {
 import { FIRST_SLICE, resumableUpload } from "./resumable-upload.ts"
 
 // Messages go out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't wait for
-// files, which have a line of their own.
+// files, which have a line of their own; a file waits for the words before it.
 
 const POST_TIMEOUT_MS = 30_000
 const OTHER_TABS_MS = 10_000
@@ -241,6 +241,7 @@ async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Mes
   try {
     stop.signal.throwIfAborted()
     ready = await readyItem(item, stop.signal, report)
+    if (lineOf(item) === "files") await sendWordsBefore(item)
     sent = await awaitAnswer(item.client_id, () => post(ready, stop.signal, report))
   } catch (error) {
     const { code, message } = error as ApiError
@@ -332,6 +333,10 @@ async function sendWaiting(chatId: number, line: Line, before?: number) {
     }
   }
 }
+
+/** A photo that overtakes "look at this" answers nothing. Fails when the service takes no words for the moment. */
+const sendWordsBefore = ({ chat_id, at }: OutboxItem) =>
+  inLine(chat_id, "words", (name) => afterOtherTabs(name, () => sendWaiting(chat_id, "words", at)))
 
 /** Sends a stored item after those that were written before it. */
 export async function sendItem(item: OutboxItem, control: SendControl = {}): Promise<Message> {
