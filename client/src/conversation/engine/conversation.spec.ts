@@ -271,7 +271,7 @@ test("what another tab has sent while this one slept is no longer on its way her
   await shows(anna, words.slice(10))
 })
 
-test("files that another tab is sending aren't overtaken", async ({ withoutService, pair }) => {
+test("files that another tab is sending are overtaken by voice messages only", async ({ withoutService, pair }) => {
   const { anna, boris, chatId } = await pair()
   const other = await openTab(anna)
   await connected(other)
@@ -296,9 +296,11 @@ test("files that another tab is sending aren't overtaken", async ({ withoutServi
   await expect.poll(() => posts).toBe(1)
   await flush(other)
   const last = send(other, "4.zip")
+  await anna.evaluate(() => window.talk.chat.sendVoice(new Blob(["Смотри"]), "audio/webm", 1000))
+  await shows(boris, ["начали", "🎤 Голосовое"])
   letGo()
   await Promise.all([first, last])
-  await shows(boris, ["начали", ...[...names, "4.zip"].map((name) => `📎 ${name}`)])
+  await shows(boris, ["начали", "🎤 Голосовое", ...[...names, "4.zip"].map((name) => `📎 ${name}`)])
 })
 
 test("a file that is sent again overtakes no words, and isn't overtaken by one that was picked just before", async ({

@@ -26,6 +26,8 @@ export interface OutboxItem {
   file?: Blob
   /** The file is as it was picked: what is sent of it is made when its turn comes. */
   raw?: boolean
+  /** A voice message: it doesn't wait for other files. */
+  voice?: boolean
   /** Type of the plain file. */
   mime?: string
   /** Only of what isn't sealed: what its copy shows. */

@@ -30,8 +30,8 @@ import {
 } from "./outbox-store.ts"
 import { FIRST_SLICE, resumableUpload } from "./resumable-upload.ts"
 
-// Messages go out here, and nowhere else: one after another in a line for each chat, oldest first. Words don't wait for
-// files, which have a line of their own; a file waits for the words before it.
+// Messages go out here, and nowhere else: words, voice messages and files of a chat in a line each, one after another,
+// oldest first. Only for the words before it each of them waits.
 
 const POST_TIMEOUT_MS = 30_000
 const OTHER_TABS_MS = 10_000
@@ -241,7 +241,7 @@ async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Mes
   try {
     stop.signal.throwIfAborted()
     ready = await readyItem(item, stop.signal, report)
-    if (lineOf(item) === "files") await sendWordsBefore(item)
+    if (lineOf(item) !== "words") await sendWordsBefore(item)
     sent = await awaitAnswer(item.client_id, () => post(ready, stop.signal, report))
   } catch (error) {
     const { code, message } = error as ApiError
@@ -293,16 +293,19 @@ async function afterOtherTabs<T>(name: string, job: () => Promise<T>): Promise<T
     .catch((error) => (begun ? Promise.reject(error) : job())) as Promise<T>
 }
 
-/** Words and files of a chat go out side by side. */
-type Line = "words" | "files"
-const lineOf = ({ kind }: Pick<OutboxItem, "kind">): Line => (kind === "form" ? "files" : "words")
+/**
+ * The lines of a chat, which go out side by side: what somebody says, written or spoken, waits for no file. An older version
+ * in another tab knows words and files by these names.
+ */
+const LINES = { words: "json", voice: "voice", files: "form" }
+type Line = keyof typeof LINES
+const lineOf = ({ kind, voice }: OutboxItem): Line => (kind !== "form" ? "words" : voice ? "voice" : "files")
 
 const lines = new Map<string, ReturnType<typeof runSerial>>()
 
 /** Jobs of one line run one after another in this tab. `job` gets the line's name, for the other tabs. */
 function inLine<T>(chatId: number, of: Line, job: (name: string) => Promise<T>): Promise<T> {
-  // An older version in another tab knows it by that name.
-  const name = `vm-line:${chatId}:${of === "files" ? "form" : "json"}`
+  const name = `vm-line:${chatId}:${LINES[of]}`
   const line = lines.get(name) ?? runSerial()
   lines.set(name, line)
   return line(() => job(name))
@@ -325,7 +328,7 @@ async function sendWaiting(chatId: number, line: Line, before?: number) {
     }
     try {
       // Whoever was pressed for sends all before it, also what has failed in this moment and is still claimed.
-      const isDone = await (line === "files" && !before ? withClaim(item.client_id, send) : send())
+      const isDone = await (line !== "words" && !before ? withClaim(item.client_id, send) : send())
       // Somebody has just pressed for this one: what was written after it must not be faster.
       if (!isDone) return
     } catch (error) {
@@ -378,5 +381,5 @@ async function flush(line: Line): Promise<void> {
 /** Sends and deletes what waits on this device. */
 export async function flushOutbox(): Promise<void> {
   forgetExpiredEdits()
-  await Promise.all([flush("words"), flush("files"), deleteUnwanted(true), finishDeletions()])
+  await Promise.all([flush("words"), flush("voice"), flush("files"), deleteUnwanted(true), finishDeletions()])
 }

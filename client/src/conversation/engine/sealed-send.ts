@@ -190,8 +190,10 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
     const body = { type: key ? "e2e" : "text", ...contentOf(key, payload), client_id: sendId, ...fields }
     const shown = key ? {} : { payload: toBeSeen(payload, chat.record()) }
     const head = { client_id: sendId, chat_id: chat.id, sender_id: copy.sender_id, at, ...shown }
+    const plain = key ? blob : undefined
+    const voice = payload.t === "voice"
     const item: OutboxItem = file
-      ? { ...head, kind: "form", fields: formFields(body), file, mime: blob?.type, plain: key ? blob : undefined, raw }
+      ? { ...head, kind: "form", fields: formFields(body), file, mime: blob?.type, plain, raw, voice }
       : { ...head, kind: "json", body }
     const stored = outboxPut(item)
     // A text is safe already, and doesn't wait for the database.
