@@ -17,6 +17,8 @@ import { createTabLine } from "./tab-line.ts"
 const RING_MS = 45_000
 /** How long a seat is kept for somebody without a connection. */
 const AWAY_MS = 30_000
+/** A page that is in the call says so as soon as it is connected again. */
+const WORD_MS = 5000
 
 const inside = ({ seats }: GroupCallRecord) => seats.filter((seat) => seat.kept_until === undefined)
 
@@ -166,8 +168,8 @@ export function groupCalls(app: Service) {
     return open.indexOf(socket) < open.length - 1
   }
 
-  /** Since when somebody's page hasn't said that it is in the call. */
-  const away = new Map<string, number>()
+  /** Until when the seat is kept for somebody whose page has yet to say that it is in the call. */
+  const awaited = new Map<string, number>()
   const seatKey = (call: GroupCallRecord, userId: number) => `${call.id}:${userId}`
 
   /** With one person, in another tab of the same browser: both calls would hear the one microphone. */
@@ -232,7 +234,7 @@ export function groupCalls(app: Service) {
     const welcome = () => line.send(user.id, tab, "gcall:joined", withPeers(call, user.id))
     const seat = seatOf(call, user.id)
     const wasInside = seat !== undefined && seat.kept_until === undefined
-    away.delete(seatKey(call, user.id))
+    awaited.delete(seatKey(call, user.id))
     if (wasInside && seat.tab === tab) return welcome()
     if (wasInside) line.send(user.id, seat.tab, "gcall:ended", { chat_id, moved: true })
     call.seats = call.seats.filter((taken) => taken !== seat)
@@ -285,12 +287,15 @@ export function groupCalls(app: Service) {
   sockets.on("gcall:rejoin", (event) => {
     const { user, socket } = event
     const chat_id = chatIdOf(event)
-    const call = callHere(event)
-    // Whoever would begin anew there would ring everybody.
-    if (!table.get(chat_id)) return line.send(user.id, tabOf(socket), "gcall:ended", { chat_id, reason: "alone" })
-    if (!call) return line.send(user.id, tabOf(socket), "gcall:rejoin-failed", { chat_id })
-    away.delete(seatKey(call, user.id))
-    line.send(user.id, tabOf(socket), "gcall:rejoined", withPeers(call, user.id))
+    const call = table.get(chat_id)
+    const seat = seatOf(call, user.id)
+    const tab = tabOf(socket)
+    // A page that is told to begin anew would ring everybody when the call is over, and end it where they talk now.
+    if (!call) return line.send(user.id, tab, "gcall:ended", { chat_id, reason: "alone" })
+    if (seat && seat.tab !== tab) return line.send(user.id, tab, "gcall:ended", { chat_id, moved: true })
+    if (!seat) return line.send(user.id, tab, "gcall:rejoin-failed", { chat_id })
+    awaited.delete(seatKey(call, user.id))
+    line.send(user.id, tab, "gcall:rejoined", withPeers(call, user.id))
   })
 
   sockets.on("gcall:hand", (event) => {
@@ -358,12 +363,13 @@ export function groupCalls(app: Service) {
 
   sockets.onConnect(({ user, socket }) => {
     for (const call of all()) {
-      // The answer to "call:add" went lost with the connection: they still wait in the call between two.
       const { kept_until, tab } = seatOf(call, user.id) ?? {}
-      // Left without a word that arrived, it would be in the call for as long as the page is open.
-      if (tab === tabOf(socket)) away.set(seatKey(call, user.id), clock.now())
+      const isHere = tab === tabOf(socket)
+      // Somebody may have left, and the word of it got lost with the last connection: they would stay for ever.
+      if (isHere && !kept_until) awaited.set(seatKey(call, user.id), clock.now() + WORD_MS)
+      // The answer to "call:add" went lost with the connection: they still wait in the call between two.
       const from = call.admitted.find((id) => id !== user.id)
-      if (kept_until && tab === tabOf(socket) && from) {
+      if (isHere && kept_until && from) {
         const { id: chat_id, call_type } = call
         socket.emit("call:moved", { from_user: personOf(app, user.id, from), chat_id, call_type })
       }
@@ -388,8 +394,8 @@ export function groupCalls(app: Service) {
         const key = seatKey(call, user_id)
         const isMember = call.id < 0 || chatStore(app).member(call.id, user_id)
         if (!isMember) line.send(user_id, tab, "gcall:ended", { chat_id: call.id })
-        if (!away.has(key) && connectionsOf(user_id, tab).length === 0) away.set(key, clock.now())
-        const isLost = clock.now() - (away.get(key) ?? clock.now()) >= AWAY_MS
+        if (!awaited.has(key) && connectionsOf(user_id, tab).length === 0) awaited.set(key, clock.now() + AWAY_MS)
+        const isLost = clock.now() >= (awaited.get(key) ?? Number.POSITIVE_INFINITY)
         if (!isMember || isLost || clock.now() > kept_until || !accounts.sessions.get(session))
           ops.removeSeat(call, user_id)
       }

@@ -43,7 +43,7 @@ export function createConnecting(app: AppStore, room: CurrentRoom) {
     mine.sfuEnd = end
     try {
       const chat = chatOf(chatId)
-      const chatKey = chat ? await fetchChatKey(chat).catch(() => null) : null
+      const chatKey = chat ? await fetchChatKey(chat, { timeout: 5000 }).catch(() => null) : null
       signal.throwIfAborted()
       const session = await joinSfu({
         chatId,
