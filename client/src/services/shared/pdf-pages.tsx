@@ -1,9 +1,7 @@
-import type { PDFDocumentLoadingTask, PDFPageProxy } from "pdfjs-dist"
-import * as pdf from "pdfjs-dist/legacy/build/pdf.mjs"
-import PdfWorker from "pdfjs-dist/legacy/build/pdf.worker.mjs?worker"
-import { type CSSProperties, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react"
+import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { useNearby } from "@/core/hooks/use-nearby.ts"
 import { Empty, Spinner } from "@/core/ui/kit.ts"
+import type { DrawerAnswer, DrawerJob } from "./pdf-drawer.worker.ts"
 import css from "./pdf-pages.module.css"
 
 interface Props {
@@ -16,16 +14,12 @@ export const PDF_PAGE_LIMIT = 50
 /** Some phones draw nothing at all on a larger canvas. */
 const MOST_PIXELS = 2 ** 24
 
-/** Of a picture in it. A scan of a whole sheet has half as many. */
-const maxImageSize = 2 ** 26
+/** To open a file, and to draw a page. One that takes longer would go on filling the memory. */
+const PATIENCE_MS = 30_000
 
-const folder = (name: string) => new URL(`/pdf/${name}/`, location.href).href
+type Opened = Extract<DrawerAnswer, { count: number }> & { drawer: Worker }
 
-interface Opened {
-  pages: PDFPageProxy[]
-  /** Of the whole document. */
-  count: number
-}
+const order = (drawer: Worker, job: DrawerJob) => drawer.postMessage(job)
 
 /** The pages of a PDF below one another. */
 export function PdfPages({ blob, zoom }: Props) {
@@ -35,29 +29,25 @@ export function PdfPages({ blob, zoom }: Props) {
   const zoomBefore = useRef(zoom)
 
   useEffect(() => {
-    // Each file has a worker of its own: ending it frees all that the file takes.
-    const port = new PdfWorker()
-    let task: PDFDocumentLoadingTask | undefined
-    let wanted = true
-    const open = async () => {
-      const data = new Uint8Array(await blob.arrayBuffer())
-      if (!wanted) return
-      // The library types its own option wrongly.
-      const worker = new pdf.PDFWorker({ port: port as never })
-      const [wasmUrl, standardFontDataUrl] = [folder("wasm"), folder("fonts")]
-      task = pdf.getDocument({ data, worker, isEvalSupported: false, maxImageSize, wasmUrl, standardFontDataUrl })
-      const file = await task.promise
-      const numbers = Array.from({ length: Math.min(file.numPages, PDF_PAGE_LIMIT) }, (_, index) => index + 1)
-      const pages = await Promise.all(numbers.map((number) => file.getPage(number)))
-      if (wanted) setOpened({ pages, count: file.numPages })
+    if (failed) return
+    const drawer = new Worker(new URL("./pdf-drawer.worker.ts", import.meta.url), { type: "module" })
+    const fail = () => setFailed(true)
+    let timer = 0
+    drawer.onerror = fail
+    drawer.onmessage = ({ data }: MessageEvent<DrawerAnswer>) => {
+      if ("error" in data) fail()
+      if ("count" in data) setOpened({ ...data, drawer })
+      if (!("isBusy" in data)) return
+      clearTimeout(timer)
+      if (data.isBusy) timer = window.setTimeout(fail, PATIENCE_MS)
     }
-    open().catch(() => wanted && setFailed(true))
+    order(drawer, { file: blob, pageLimit: PDF_PAGE_LIMIT })
     return () => {
-      wanted = false
-      void task?.destroy()
-      port.terminate()
+      clearTimeout(timer)
+      // Whatever it is drawing, and all that the file takes, ends with it.
+      drawer.terminate()
     }
-  }, [blob])
+  }, [blob, failed])
 
   // The reader stays at the same words.
   useLayoutEffect(() => {
@@ -84,12 +74,13 @@ export function PdfPages({ blob, zoom }: Props) {
       </div>
     )
   }
-  const { pages, count } = opened
+  const { sizes, count, drawer } = opened
   return (
     <div ref={list} className={css.list}>
       <div className={css.pages} style={{ "--zoom": zoom } as CSSProperties}>
-        {pages.map((page) => (
-          <Page key={page.pageNumber} page={page} zoom={zoom} onFail={() => setFailed(true)} />
+        {sizes.map((size, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a page is its number
+          <Page key={index} number={index + 1} size={size} drawer={drawer} zoom={zoom} />
         ))}
       </div>
       {count > PDF_PAGE_LIMIT && (
@@ -101,34 +92,41 @@ export function PdfPages({ blob, zoom }: Props) {
   )
 }
 
+interface PageProps {
+  number: number
+  size: Opened["sizes"][number]
+  drawer: Worker
+  zoom: number
+}
+
 /** Drawn only near the screen: fifty large pages together take more memory than a device has. */
-function Page({ page, zoom, onFail }: { page: PDFPageProxy; zoom: number; onFail: () => void }) {
+function Page({ number, size: { width, height }, drawer, zoom }: PageProps) {
   const box = useRef<HTMLDivElement>(null)
   const isNear = useNearby(box, 300, `.${css.list}`)
-  const fail = useEffectEvent(onFail)
-  const { width, height } = page.getViewport({ scale: 1 })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the zoom changes the width of the box
   useEffect(() => {
     const sheet = box.current!
     if (!isNear) {
       sheet.replaceChildren()
-      page.cleanup()
-      return
+      return order(drawer, { page: number, scale: 0 })
     }
     const wanted = (sheet.clientWidth / width) * Math.min(2, devicePixelRatio || 1)
-    const viewport = page.getViewport({ scale: Math.min(wanted, Math.sqrt(MOST_PIXELS / (width * height))) })
-    const canvas = document.createElement("canvas")
-    canvas.width = Math.floor(viewport.width)
-    canvas.height = Math.floor(viewport.height)
-    const task = page.render({ canvas, viewport })
-    task.promise.then(
+    const scale = Math.min(wanted, Math.sqrt(MOST_PIXELS / (width * height)))
+    const show = ({ data }: MessageEvent<DrawerAnswer>) => {
+      if (!("picture" in data) || data.page !== number || data.scale !== scale) return
+      const { picture } = data
+      const canvas = document.createElement("canvas")
+      Object.assign(canvas, { width: picture.width, height: picture.height })
+      canvas.getContext("2d")!.drawImage(picture, 0, 0)
+      picture.close()
       // Until then the coarser picture of the page stays.
-      () => sheet.replaceChildren(canvas),
-      (error) => error instanceof pdf.RenderingCancelledException || fail(),
-    )
-    return () => task.cancel()
-  }, [isNear, zoom, page, width, height])
+      sheet.replaceChildren(canvas)
+    }
+    drawer.addEventListener("message", show)
+    order(drawer, { page: number, scale })
+    return () => drawer.removeEventListener("message", show)
+  }, [isNear, zoom, drawer, number, width, height])
 
   return <div ref={box} className={css.page} style={{ aspectRatio: `${width} / ${height}` }} />
 }
