@@ -53,7 +53,7 @@ export function createCapture(stream: MediaStream, host: CaptureHost, startsMute
   /** The voice's mask, also while no microphone is there to wear it. */
   let worn: MaskKind | null = null
   /** What goes out of the voice. While the mask is missing, that is a silent rest of it. */
-  let voice = stream.getAudioTracks()[0]
+  let voice: MediaStreamTrack | undefined = stream.getAudioTracks()[0]
   /** The room is hidden, also while the camera is away. */
   let blurred = false
   let screen: MediaStreamTrack | null = null

@@ -392,14 +392,26 @@ export async function keepMedia(message: FileMessage, key: ChatKey | null, paylo
   if (!stored || !belongsTo(message, stored)) await loadMessageMedia(message, key, payload)
 }
 
-/** Whoever asks gives it back with `releaseMediaUrl`: the file stays in memory until then. */
-export async function mediaObjectUrl(message: FileMessage, key: ChatKey | null, payload: FilePayload): Promise<string> {
+/**
+ * Whoever asks gives it back with `releaseMediaUrl`: the file stays in memory until then. `check`: fails when the file, or
+ * what lies under its address on the server, must not be shown.
+ */
+export async function mediaObjectUrl(
+  message: FileMessage,
+  key: ChatKey | null,
+  payload: FilePayload,
+  check?: (file: Blob | string) => Promise<void>,
+): Promise<string> {
   const external = message.meta?.external && mediaUrl(payload.url)
-  if (external) return external
+  if (external) {
+    await check?.(external)
+    return external
+  }
   const { id } = message
   const cache = urls
   if (!cache.has(id)) {
     const file = await loadMessageMedia(message, key, payload)
+    await check?.(file)
     if (cache !== urls) throw new Error(UNAVAILABLE)
     if (!cache.has(id)) cache.set(id, { url: objectUrl(file), users: 0 })
   }

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useReducer, useRef, useState } from "react"
 import { useMessageMedia } from "@/conversation/shared/use-message-media.ts"
 import { useNearby } from "@/core/hooks/use-nearby.ts"
+import { VIDEO_TOO_LARGE } from "@/core/media/videos.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
@@ -34,13 +35,15 @@ export function MediaTile({ message, chatKey, onResolved, onOpen }: Props) {
 
   const tellResolved = useEffectEvent(onResolved)
   const open = useEffectEvent(() => onOpen(message))
+  // The viewer offers to save it.
+  const isThere = url !== null || err === VIDEO_TOO_LARGE
   useEffect(() => {
-    if (!url) return
+    if (!isThere) return
     tellResolved(id)
     if (!isWaiting) return
     setWaiting(false)
     open()
-  }, [id, url, isWaiting])
+  }, [id, isThere, isWaiting])
   useEffect(() => {
     // Only a new failure: the one that is still there at the next press must not end its wait.
     if (err) setWaiting(false)

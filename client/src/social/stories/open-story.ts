@@ -1,8 +1,8 @@
 import type { Story } from "@contract/stories.ts"
 import type { User } from "@contract/user.ts"
-import { objectUrl } from "@/core/base/object-url.ts"
 import { onAccountWipe } from "@/core/base/wipe.ts"
 import { pictureUrl } from "@/core/media/pictures.ts"
+import { videoUrl } from "@/core/media/videos.ts"
 import { api } from "@/core/net/api.ts"
 import { apiBlob } from "@/core/net/uploads.ts"
 import { decryptPayload, toChatKey, unsealWithIdentity } from "@/core/vault/chat-keys.ts"
@@ -57,7 +57,7 @@ async function open({ id, content, sealed_key, has_file }: Story, author: User):
   return {
     payload,
     overlay: ov && cut < file.size ? await pictureUrl(file.slice(cut, file.size, ov.mime)) : null,
-    url: payload.t === "video" ? objectUrl(shown) : await pictureUrl(shown),
+    url: await (payload.t === "video" ? videoUrl : pictureUrl)(shown),
   }
 }
 

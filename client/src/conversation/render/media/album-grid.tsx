@@ -54,28 +54,21 @@ interface TileProps {
 }
 
 function AlbumTile(props: TileProps) {
-  const { t, thumb } = props.msg.payload
-  return t === "video" && thumb ? <PosterTile {...props} /> : <OpenedTile {...props} />
+  return props.msg.payload.t === "video" ? <VideoTile {...props} /> : <PhotoTile {...props} />
 }
 
-function PosterTile(props: TileProps) {
+function VideoTile(props: TileProps) {
   const { isKept, ...media } = useDrawnVideo(props.msg, props.chatKey)
   return <Tile {...props} {...media} isThere={isKept} />
 }
 
-function OpenedTile(props: TileProps) {
+function PhotoTile(props: TileProps) {
   const { msg, chatKey } = props
   const { url, onError, ...media } = useDrawnMedia(msg, chatKey)
-  const { t } = msg.payload
   return (
-    <Tile {...props} {...media} isThere={url !== null}>
-      {url &&
-        (t === "video" ? (
-          <video src={url} muted playsInline preload="metadata" />
-        ) : (
-          // The button has a name. Of a picture that can't be opened the browser would write this one across the tile.
-          <Picture url={url} payload={msg.payload} onError={onError} />
-        ))}
+    <Tile {...props} {...media} thumb={msg.payload.thumb} isThere={url !== null}>
+      {/* The button has a name. Of a picture that can't be opened the browser would write this one across the tile. */}
+      {url && <Picture url={url} payload={msg.payload} onError={onError} />}
     </Tile>
   )
 }
@@ -83,12 +76,13 @@ function OpenedTile(props: TileProps) {
 interface TileViewProps extends TileProps {
   frame: RefObject<HTMLDivElement | null>
   isThere: boolean
+  thumb?: string
   err: string
   retry: () => void
   children?: ReactNode
 }
 
-function Tile({ msg, frame, isThere, err, retry, onResolved, onOpen, children }: TileViewProps) {
+function Tile({ msg, frame, isThere, thumb, err, retry, onResolved, onOpen, children }: TileViewProps) {
   const { payload, pending } = msg
   const isVideo = payload.t === "video"
   const key = messageKey(msg)
@@ -105,7 +99,7 @@ function Tile({ msg, frame, isThere, err, retry, onResolved, onOpen, children }:
         disabled={err ? isFileGone(err) : !isThere}
         onClick={() => (err ? retry() : onOpen(msg))}
       >
-        <Thumb payload={payload} />
+        <Thumb thumb={thumb} />
         {children}
         {err ? (
           <span className={css.mark}>
@@ -114,7 +108,7 @@ function Tile({ msg, frame, isThere, err, retry, onResolved, onOpen, children }:
         ) : isThere ? (
           isVideo && <PlayMark />
         ) : (
-          !payload.thumb && (
+          !thumb && (
             <span className={css.mark}>
               <Spinner size={22} />
             </span>

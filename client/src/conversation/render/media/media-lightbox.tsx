@@ -3,6 +3,7 @@ import { isNative, runtimePlatform } from "@/core/base/platform.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { findLength } from "@/core/media/find-length.ts"
 import { saveFile } from "@/core/media/save-file.ts"
+import { VIDEO_TOO_LARGE } from "@/core/media/videos.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { trackDrag } from "@/core/ui/gestures.ts"
 import { Icon, IconBtn, Layer, Modal, Spinner, useToast } from "@/core/ui/kit.ts"
@@ -13,6 +14,7 @@ import { messageFile } from "../../model/message-file.ts"
 import type { MediaBox } from "../../shared/media-box.ts"
 import { type MediaMessage, messageKey } from "../../shared/message.ts"
 import { useMessageMedia } from "../../shared/use-message-media.ts"
+import { FileBubble } from "./file-bubble.tsx"
 import { MediaRetryTile } from "./media-tile.tsx"
 import css from "./viewer.module.css"
 import "@/core/base/one-sound.ts"
@@ -146,6 +148,14 @@ function Shown({ msg, chatKey, onZoom }: ShownProps) {
   const [attempt, retry] = useReducer((count: number) => count + 1, 0)
   const { url, err, onError } = useMessageMedia(msg, chatKey, attempt)
   const isVideo = msg.payload.t === "video"
+  if (err === VIDEO_TOO_LARGE) {
+    return (
+      <div className={css.huge}>
+        {err}
+        <FileBubble msg={msg} chatKey={chatKey} />
+      </div>
+    )
+  }
   if (err) {
     return (
       <div>

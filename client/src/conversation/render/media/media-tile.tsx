@@ -21,7 +21,7 @@ export function MediaRetryTile({ icon, title, payload, err, onRetry }: RetryProp
   const isGone = isFileGone(err)
   return (
     <button type="button" className={cls(css.failure, payload?.thumb && css.faded)} disabled={isGone} onClick={onRetry}>
-      {payload && <Thumb payload={payload} />}
+      <Thumb thumb={payload?.thumb} />
       <Icon name={isGone ? icon : "refresh"} size={24} />
       <b>{title}</b>
       <span>{isGone ? err : `${err} · нажмите, чтобы повторить`}</span>
@@ -30,7 +30,7 @@ export function MediaRetryTile({ icon, title, payload, err, onRetry }: RetryProp
 }
 
 /** What is seen of a picture before it is there. */
-export const Thumb = ({ payload: { thumb } }: { payload: MediaPayload }) =>
+export const Thumb = ({ thumb }: { thumb?: string }) =>
   thumb ? <img className={css.thumb} src={thumb} alt="" draggable={false} /> : null
 
 interface PictureProps {

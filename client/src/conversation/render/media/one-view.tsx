@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react"
-import { objectUrl } from "@/core/base/object-url.ts"
 import { useAction } from "@/core/hooks/use-action.ts"
 import { useMounted } from "@/core/hooks/use-mounted.ts"
 import { pictureUrl } from "@/core/media/pictures.ts"
+import { videoUrl } from "@/core/media/videos.ts"
 import { api } from "@/core/net/api.ts"
 import { apiBlob } from "@/core/net/uploads.ts"
 import { Icon, Spinner } from "@/core/ui/kit.ts"
@@ -43,7 +43,7 @@ export function OneViewMedia(props: Props) {
     try {
       const sealed = await apiBlob(`/api/once/${id}`)
       const file = await openFile(chatKey, sealed, payload.mime || (isVideo ? "video/mp4" : "image/jpeg"))
-      const url = isVideo ? objectUrl(file) : await pictureUrl(file)
+      const url = await (isVideo ? videoUrl : pictureUrl)(file)
       // If the bubble has gone, nobody has seen the picture: it can be opened once more for a while.
       if (isMounted()) setViewed(url)
     } catch (error) {

@@ -1,6 +1,5 @@
 import type { CSSProperties } from "react"
 import { TOO_LARGE } from "@/core/media/pictures.ts"
-import { mediaUrl } from "@/core/net/mirrors.ts"
 import { cls } from "@/core/ui/cls.ts"
 import { Spinner } from "@/core/ui/kit.ts"
 import type { ChatKey } from "@/core/vault/chat-keys.ts"
@@ -45,7 +44,7 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
           disabled={!url || pending}
           onClick={() => onOpen?.({ list: [msg], index: 0, chatKey })}
         >
-          <Thumb payload={payload} />
+          <Thumb thumb={payload.thumb} />
           {url && hasBackdrop && <img className={cls(css.picture, css.backdrop)} src={url} alt="" draggable={false} />}
           {url && (
             <Picture
@@ -69,10 +68,8 @@ export function PhotoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
 
 export function VideoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
   const { payload, pending = false } = msg
-  const { frame, isKept, err, retry } = useDrawnVideo(msg, chatKey)
+  const { frame, isKept, thumb, err, retry } = useDrawnVideo(msg, chatKey)
   const busy = pending || !isKept
-  // What lies open on the server needs no poster: the browser asks for no more than its beginning.
-  const open = isKept && msg.meta.external && !payload.thumb ? mediaUrl(payload.url) : null
   return (
     <div ref={frame} className={css.frame} style={frameOf(payload)}>
       {err ? (
@@ -84,8 +81,7 @@ export function VideoBubble({ msg, chatKey, onOpen }: MediaBubbleProps) {
           disabled={busy}
           onClick={() => onOpen?.({ list: [msg], index: 0, chatKey })}
         >
-          <Thumb payload={payload} />
-          {open && <video className={css.picture} src={`${open}#t=0.1`} muted playsInline preload="metadata" />}
+          <Thumb thumb={thumb} />
           <PlayMark busy={busy} />
           <Duration ms={payload.duration_ms} />
         </button>

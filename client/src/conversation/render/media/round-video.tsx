@@ -9,9 +9,6 @@ import css from "./round-video.module.css"
 import { useDrawnMedia } from "./use-drawn-media.ts"
 import { playedShare } from "./voice-player.ts"
 
-// Cameras make smaller ones. A small file can unpack to far larger pictures, thirty times a second.
-const MOST_PIXELS = 4_000_000
-
 /** Moves silently by itself; a press plays it from the start, with its sound. */
 export function RoundVideoBubble({ msg, chatKey }: { msg: MediaMessage; chatKey: ChatKey | null }) {
   const video = useRef<HTMLVideoElement>(null)
@@ -43,9 +40,12 @@ export function RoundVideoBubble({ msg, chatKey }: { msg: MediaMessage; chatKey:
 
   return (
     <div ref={frame} className={cls(css.round, isHeard && css.heard)}>
-      <button type="button" aria-label="Видеосообщение" title={err || undefined} onClick={press}>
+      <button type="button" aria-label="Видеосообщение" onClick={press}>
         {err ? (
-          <Icon name="warn" size={30} />
+          <span className={css.failure}>
+            <Icon name="warn" size={30} />
+            {err}
+          </span>
         ) : url ? (
           <video
             ref={video}
@@ -54,9 +54,7 @@ export function RoundVideoBubble({ msg, chatKey }: { msg: MediaMessage; chatKey:
             loop={!isHeard}
             playsInline
             disablePictureInPicture
-            onLoadedMetadata={({ currentTarget: media }) => {
-              if (media.videoWidth * media.videoHeight < MOST_PIXELS) media.play().catch(() => {})
-            }}
+            onLoadedMetadata={({ currentTarget }) => void currentTarget.play().catch(() => {})}
             onEnded={backToPreview}
             onTimeUpdate={({ currentTarget }) => {
               if (isHeard) setPlayed(playedShare(currentTarget, msg.payload))
