@@ -253,6 +253,34 @@ test("two tabs that send what waits at the same moment send it once, oldest firs
   await agree(other, boris)
 })
 
+test("of two new texts for a message the last one stays, though another tab was faster to send it", async ({
+  pair,
+}) => {
+  const { anna, boris } = await pair()
+  const other = await openTab(anna)
+  await connected(other)
+  let letGo = () => {}
+  const held = new Promise<void>((resolve) => {
+    letGo = resolve
+  })
+  await anna.route("**/messages", async (route) => {
+    await held
+    await route.continue()
+  })
+  const edits = anna.evaluate(() => {
+    const { chat } = window.talk
+    const [first] = chat.getState().messages
+    const texts = ["начнём", "начнём в семь"]
+    return Promise.allSettled([chat.sendText("раз"), ...texts.map((text) => chat.editMessage(first!, text))])
+  })
+  await anna.waitForFunction(() => window.talk.lines().length === 2)
+  await other.evaluate(() => window.talk.flushOutbox())
+  await shows(boris, ["начнём в семь", "раз"])
+  letGo()
+  await edits
+  for (const page of [boris, anna]) await shows(page, ["начнём в семь", "раз"])
+})
+
 test("what another tab has sent while this one slept is no longer on its way here, though it lies pages back", async ({
   pair,
 }) => {

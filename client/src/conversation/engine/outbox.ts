@@ -240,6 +240,8 @@ async function deliver(item: OutboxItem, control: SendControl = {}): Promise<Mes
   let sent: Message
   try {
     stop.signal.throwIfAborted()
+    // Another tab has sent a newer text of the message while this one was in line: this one would take its place.
+    if (item.edits && !(await outboxItem(item.chat_id, item.client_id))) throw uploadCancelled()
     ready = await readyItem(item, stop.signal, report)
     if (lineOf(item) !== "words") await sendWordsBefore(item)
     sent = await awaitAnswer(item.client_id, () => post(ready, stop.signal, report))
