@@ -138,6 +138,17 @@ test("a group's video call goes through the server: a screen, another tab, a los
   const group = await openSealedChat(service.origin, people[0], [people[1], people[2]], "Дача")
   await group.say("Всем привет")
   for (const page of [anna, boris, vera]) await page.getByText("Дача").first().click()
+  let isBroken = false
+  // The line breaks while he enters.
+  await boris.routeWebSocket(/\/sfu\//, (near) => {
+    const far = near.connectToServer()
+    if (isBroken) return
+    isBroken = true
+    far.onMessage((welcome) => {
+      near.send(welcome)
+      void near.close()
+    })
+  })
   await button(anna, "Групповой видеозвонок").click()
   await button(boris, "Присоединиться").click()
   await button(vera, "Присоединиться").click()

@@ -2,7 +2,6 @@ import type { CallKind } from "@contract/calls.ts"
 import type { ClientEvents } from "@contract/events.ts"
 import type { RoomAnswer } from "@contract/group-calls.ts"
 import type { User } from "@contract/user.ts"
-import { withTimeout } from "@/core/base/async.ts"
 import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { createTimers, fetchIceServers, getCallMedia, mediaErrorText } from "../media/call-media.ts"
@@ -108,16 +107,6 @@ export function createGroupEngine(app: AppStore, notify: (text: string, kind?: "
     return answer
   }
 
-  /** The link may have opened the app: its connection is just being made. */
-  async function waitForConnection() {
-    let stop = () => {}
-    const stands = new Promise<void>((done) => {
-      stop = app.subscribe(({ connected }) => connected && done())
-    })
-    if (!app.getState().connected) await withTimeout(stands, REQUEST_MS).catch(() => {})
-    stop()
-  }
-
   /** `agree`: asks the person, who has only opened a link. */
   async function joinLink(token: string, agree?: (type: CallKind) => Promise<boolean>): Promise<void> {
     const checkFree = () => {
@@ -125,7 +114,8 @@ export function createGroupEngine(app: AppStore, notify: (text: string, kind?: "
       if (call && call.status !== "ringing-in") throw new Error("Вы уже в звонке")
     }
     checkFree()
-    await waitForConnection()
+    // The link may have opened the app: its connection is just being made.
+    await probeSignalling(request)
     const find = () => ask("gcall:link", { token }, "Не удалось войти в звонок")
     let answer = await find()
     if (agree) {
