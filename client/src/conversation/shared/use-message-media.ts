@@ -173,9 +173,10 @@ export function useKeptMedia(
   enabled: boolean,
   frame: RefObject<Element | null>,
 ): { isKept: boolean; thumb?: string; err: string } {
-  const { value, err } = useOpened(keep, message, chatKey, attempt, enabled, frame)
   const { thumb } = message.payload
-  const isOpen = enabled && !thumb && Boolean(message.meta.external)
-  const poster = useOpened(openPoster, message, chatKey, attempt, isOpen, frame)
-  return { isKept: value === true, thumb: thumb ?? poster.value ?? undefined, err }
+  // It stays on the server.
+  const isOpen = Boolean(message.meta.external)
+  const { value, err } = useOpened(keep, message, chatKey, attempt, enabled && !isOpen, frame)
+  const poster = useOpened(openPoster, message, chatKey, attempt, enabled && isOpen && !thumb, frame)
+  return { isKept: isOpen || value === true, thumb: thumb ?? poster.value ?? undefined, err }
 }
