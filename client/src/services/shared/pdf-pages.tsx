@@ -15,7 +15,7 @@ export const PDF_PAGE_LIMIT = 50
 const MOST_PIXELS = 2 ** 24
 
 /** To open a file, and to draw a page. One that takes longer would go on filling the memory. */
-const PATIENCE_MS = 30_000
+const PATIENCE_MS = 60_000
 
 type Opened = Extract<DrawerAnswer, { count: number }> & { drawer: Worker }
 
