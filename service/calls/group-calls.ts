@@ -162,7 +162,7 @@ export function groupCalls(app: Service) {
 
   const connectionsOf = (userId: number, tab: string) =>
     sockets.socketsOf(userId).filter((socket) => tabOf(socket) === tab)
-  /** Sent over a connection that had died for the page: over the next one it has said since how things stand. */
+  /** What a page sent over a dying connection may arrive when it has another one, and has said there how things stand. */
   const isLate = ({ user, socket }: SocketCall) => {
     const open = connectionsOf(user.id, tabOf(socket))
     return open.indexOf(socket) < open.length - 1
@@ -290,7 +290,7 @@ export function groupCalls(app: Service) {
     const call = table.get(chat_id)
     const seat = seatOf(call, user.id)
     const tab = tabOf(socket)
-    // A page that is told to begin anew would ring everybody when the call is over, and end it where they talk now.
+    // Told to begin anew, the page would ring everybody after the call is over, or end it where this person talks by now.
     if (!call) return line.send(user.id, tab, "gcall:ended", { chat_id, reason: "alone" })
     if (seat && seat.tab !== tab) return line.send(user.id, tab, "gcall:ended", { chat_id, moved: true })
     if (!seat) return line.send(user.id, tab, "gcall:rejoin-failed", { chat_id })
