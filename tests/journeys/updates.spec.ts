@@ -114,8 +114,10 @@ test.describe("where nothing can be kept", () => {
     await tab(page, "Настройки")
     publish()
     await button(page, /^Сменить пароль/).click()
-    await expect(page.getByText("Вышла новая версия")).toBeVisible()
-    await button(page, "Обновить").click()
+    // A part of the settings may have been on its way too, and says the same below.
+    const sheet = page.getByRole("dialog").last()
+    await expect(sheet.getByText("Вышла новая версия")).toBeVisible()
+    await sheet.getByRole("button", { name: "Обновить" }).click()
     await expect(newBuild(page)).toHaveCount(1)
     await page.getByText("Борис").first().click()
     await expect(field(page)).toHaveText("Черновик Борису")
