@@ -1,5 +1,6 @@
 import { type CSSProperties, type ReactNode, useState } from "react"
 import { useAction } from "@/core/hooks/use-action.ts"
+import { Beside } from "@/core/ui/backdrop.tsx"
 import { cls } from "@/core/ui/cls.ts"
 import { Icon, type IconName } from "@/core/ui/icon.tsx"
 import { useToast } from "@/core/ui/kit.ts"
@@ -105,14 +106,7 @@ function Popup({ label, onClose, children }: PopupProps) {
   useDismiss(level, onClose)
   return (
     <>
-      <button
-        type="button"
-        className={css.backdrop}
-        aria-label="Закрыть"
-        data-way-back
-        tabIndex={-1}
-        onClick={onClose}
-      />
+      <Beside className={css.backdrop} onPress={onClose} />
       <div className={cls("floating", css.popup)} role="dialog" aria-label={label}>
         {children}
       </div>

@@ -3,6 +3,7 @@ import { useEffect, useState } from "react"
 import { useLoad } from "@/core/hooks/use-load.ts"
 import { api } from "@/core/net/api.ts"
 import { useApp } from "@/core/session/use-app.ts"
+import { Beside } from "@/core/ui/backdrop.tsx"
 import { Icon, IconBtn } from "@/core/ui/kit.ts"
 import { LEVELS } from "@/core/ui/overlays.ts"
 import { useDismiss } from "@/core/ui/use-dismiss.ts"
@@ -112,14 +113,7 @@ function Commands({ commands, onPick, onClose }: CommandsProps) {
   useDismiss(LEVELS.menu, onClose)
   return (
     <>
-      <button
-        type="button"
-        className={css.backdrop}
-        aria-label="Закрыть"
-        data-way-back
-        tabIndex={-1}
-        onClick={onClose}
-      />
+      <Beside className={css.backdrop} onPress={onClose} />
       <div className={`floating ${css.commands}`} role="menu">
         {commands.map(({ command, description }) => (
           <button key={command} type="button" role="menuitem" onClick={() => onPick(command)}>

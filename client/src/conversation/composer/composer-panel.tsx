@@ -1,5 +1,6 @@
 import { type ClipboardEvent, type KeyboardEvent, memo, type RefObject, useEffect, useRef, useState } from "react"
 import { useApp } from "@/core/session/use-app.ts"
+import { Beside } from "@/core/ui/backdrop.tsx"
 import { useLongPress } from "@/core/ui/gestures.ts"
 import { inPage } from "@/core/ui/in-page.ts"
 import { askText, Icon, IconBtn } from "@/core/ui/kit.ts"
@@ -295,14 +296,7 @@ function SendMenu({ onClose, onLater }: { onClose: () => void; onLater: () => vo
   }
   return (
     <>
-      <button
-        type="button"
-        className={css.backdrop}
-        aria-label="Закрыть"
-        data-way-back
-        tabIndex={-1}
-        onClick={onClose}
-      />
+      <Beside className={css.backdrop} onPress={onClose} />
       <div ref={menu} className={`floating ${css.menu}`} role="menu">
         <button type="button" role="menuitem" onClick={sendSilently}>
           <Icon name="bellOff" size={18} />

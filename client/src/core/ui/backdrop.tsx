@@ -25,3 +25,10 @@ export function Backdrop({ className, onPress, ...rest }: HTMLAttributes<HTMLDiv
     </Layer>
   )
 }
+
+/** Around a small menu, over all the rest: a press there closes it, and nothing else. */
+export function Beside({ className, onPress }: { className?: string; onPress: () => void }) {
+  return (
+    <button type="button" className={className} aria-label="Закрыть" data-way-back tabIndex={-1} onClick={onPress} />
+  )
+}
