@@ -41,8 +41,6 @@ export interface DealRecord {
   arbiter_id?: number
   lost_by?: "buyer" | "seller"
   created_at: ServerTime
-  /** The public address. An older version of the service, put back over these records, makes its links of it. */
-  site?: string
 }
 
 export interface DealMessageRecord {

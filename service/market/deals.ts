@@ -66,7 +66,6 @@ export function createDeal(app: Service, { notice = true, secret, ...deal }: New
     status: "funded",
     accept_deadline: app.clock.stamp(RULES.escrow.accept_hours * HOUR),
     created_at: app.clock.stamp(),
-    site: siteOf(app),
   }
   const info = entryOf(record, "escrow_hold", deal.seller_id)
   record.held = take(app, deal.buyer_id, { ...info, sum: deal.sum + deal.fee }).held

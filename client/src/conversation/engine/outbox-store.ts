@@ -16,8 +16,8 @@ export interface OutboxItem {
   at: number
   /** Id of the message whose new text it is. */
   edits?: number
-  /** "form" carries a file. "edit" is a new text: an older version in another tab would post it as a message of its own. */
-  kind: "json" | "edit" | "form"
+  /** "form" carries a file. */
+  kind: "json" | "form"
   /** Without a file: everything that is posted. */
   body?: Record<string, unknown>
   /** "form": the text fields. */

@@ -293,7 +293,7 @@ export function createSealedSend(chat: OpenChat, keys: ChatKeyHolder) {
         throw error
       }
       const key = chat.store.getState().chatKey ?? (await findKey().catch(withoutKey))
-      const item: OutboxItem = { ...head, kind: "edit", body: contentOf(key, payload) }
+      const item: OutboxItem = { ...head, kind: "json", body: contentOf(key, payload) }
       void outboxPut(item)
       showEdit(item)
       await sendItem(item)

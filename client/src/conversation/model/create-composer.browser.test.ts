@@ -245,22 +245,6 @@ test("the draft below an edit comes back after the answer that ended the edit", 
   expect([again.state().replyTarget, again.state().text]).toEqual([null, "черновик"])
 })
 
-test("a post that an older version left comes back, unless the channel has it: nothing tells them apart but their words", () => {
-  const post = (id: number, text: string) => message(id, text, { sender_id: ME })
-  const left = ["Да", "Да", "Нет", "Начало"].map((text, i) => ({ key: `${i}`, text, after: 7 }))
-  localStorage.setItem("vm_draft_unsent_5", JSON.stringify(left))
-  const { engine, state, composer, sent } = open({ type: "channel" }, { loading: true })
-  expect(state().text).toBe("Да")
-  engine.setState({ loading: false, messages: [post(7, "Начало"), post(8, "Да"), post(9, "Нет")] })
-  expect([state().text, getUnsent(5).map(({ key }) => key)]).toEqual(["Да", ["1", "3"]])
-  // The service answers again what it has answered to this key.
-  composer.submitComposer()
-  expect([sent[0]!.options?.sendId, state().text]).toEqual(["1", "Начало"])
-  // On a line that comes back late, the channel shows it only now.
-  engine.setState({ messages: [post(10, "Начало")] })
-  expect([state().text, getDraft(5)]).toEqual(["", ""])
-})
-
 test("a group's message names whom it mentions and whom it answers", () => {
   const person = (id: number, username: string, more = {}) => ({ id, username, display_name: username, ...more })
   const members = [person(ME, "anna"), person(2, "Boris_77"), person(3, "vera"), person(4, "helper", { is_bot: true })]

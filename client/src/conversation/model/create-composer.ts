@@ -1,6 +1,7 @@
 import type { Chat } from "@contract/chat.ts"
 import type { StoreApi } from "zustand/vanilla"
 import { listen } from "@/core/base/window-events.ts"
+import type { AppStore } from "@/core/chats/app-store.ts"
 import { tellFailure } from "@/core/hooks/use-action.ts"
 import { newSendId } from "@/core/net/api.ts"
 import { whenNotTyping } from "@/core/ui/too-soon.ts"
@@ -71,6 +72,7 @@ export interface Composer extends StoreApi<FieldState> {
 }
 
 interface ComposerOptions extends FieldTextOptions {
+  app: AppStore
   chat: () => Chat
   followBottom: () => void
 }

@@ -18,8 +18,6 @@ export interface Unsent {
   reply?: number
   /** Where it was begun, in a group with topics. */
   topic?: number
-  /** Of a post that an older version has sent, which the server knows by no send id: the newest message before it. */
-  after?: number
   access?: NextAccess | null
 }
 

@@ -16,8 +16,7 @@ export function usePaymentDraft<T extends object>(name: string, untilClosed?: bo
   const [hourAgo] = useState(() => Date.now() - KEEP_MS)
   const [since] = useState(underway.has(name) ? hourAgo + KEEP_MS : hourAgo)
   const [onTheWay, setOnTheWay] = useState<Kept | null>(null)
-  // Earlier versions kept a deal's form, or a shop's, without its time.
-  const isOld = (kept.at ?? hourAgo) < since
+  const isOld = (kept.at ?? 0) < since
   const typed: Kept = onTheWay ?? (isOld ? {} : kept)
 
   const type = (next: Partial<T>) => {
