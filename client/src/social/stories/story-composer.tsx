@@ -106,7 +106,7 @@ export function StoryComposer({ onClose, onDone }: { onClose: () => void; onDone
       <Modal className={`lightbox ${css.composer}`} label="Новая история" level={LEVELS.viewer} onClose={onClose}>
         <header className={css.top}>
           <b>Новая история</b>
-          <IconBtn name="close" title="Закрыть" wayBack onClick={onClose} />
+          <IconBtn name="close" title="Закрыть" onClick={onClose} />
         </header>
         {!mode && (
           <div className={css.start}>
