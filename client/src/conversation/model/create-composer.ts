@@ -71,6 +71,17 @@ export interface Composer extends StoreApi<FieldState> {
   start(): () => void
 }
 
+/**
+ * Drawn with a draft in it, a field has its caret before the words: what is written or picked next would land there. A
+ * selection would give it the focus on older iPhones, and open the keyboard.
+ */
+function leaveCaretBehind(field: HTMLTextAreaElement | null): void {
+  if (field?.selectionEnd !== 0) return
+  const { value } = field
+  field.value = ""
+  field.value = value
+}
+
 interface ComposerOptions extends FieldTextOptions {
   app: AppStore
   chat: () => Chat
@@ -274,6 +285,7 @@ export function createComposer(options: ComposerOptions): Composer {
     },
 
     start() {
+      leaveCaretBehind(field.current)
       const stops = [
         fieldText.start(),
         store.subscribe(({ text }) => {
