@@ -72,8 +72,8 @@ export interface Composer extends StoreApi<FieldState> {
 }
 
 /**
- * Drawn with a draft in it, a field has its caret before the words: what is written or picked next would land there. A
- * selection would give it the focus on older iPhones, and open the keyboard.
+ * Drawn with a draft in it, a field has its caret before the words: what is written or picked next would land there. A new
+ * value moves it behind them and leaves the focus alone, or a phone's keyboard could come up with every chat.
  */
 function leaveCaretBehind(field: HTMLTextAreaElement | null): void {
   if (field?.selectionEnd !== 0) return
